@@ -1,4 +1,3 @@
-import type { RequestData } from '@/common/http'
 import {
   type DocumentRow,
   EDITING,
@@ -17,13 +16,12 @@ import { SelectDocuments } from '@/select-model'
 import { waitForDialog } from '@/testing/desk'
 import { exampleValues } from './example-values'
 import { describeLinePopup, emptyLine, exampleLine } from './line-popup'
-import { addHiddenPrices, describeTotals, type ScreenTable } from './screen-table'
+import { addHiddenPrices, describeNewValues, describeTotals, isNotZero, type ScreenTable } from './screen-table'
 
 /** Methods that only the editor itself calls. */
 interface EditorInternals {
   /** Converts a product or line for the line popup. */
   controlGoodBefore(operation: LineOperation): GoodsLine
-  getProductLookupQuery(code: string): RequestData
   createSaveBody(): VoucherSaveBody
 }
 
@@ -59,9 +57,13 @@ export async function describeEditor(table: ScreenTable, page: DocumentEditMixin
   await describeHeader(table, page)
 
   const internals = page as unknown as EditorInternals
-  const line = internals.controlGoodBefore({ item: exampleLine, type: 'edit', index: 0 })
+  const newLine = internals.controlGoodBefore({ item: exampleLine, type: 'edit', index: 0 })
+  // some documents set these numbers to 0 in a new line
+  const { count, price, amount } = exampleLine
+  const line = { ...newLine, count, price, amount }
   page.tableData = [line]
-  describeProductSearch(table, page, internals)
+  const pickerProps = page.getProductPickerProps()
+  if (Object.keys(pickerProps).length > 0) table.add('product picker', JSON.stringify(pickerProps))
   describeLines(table, page, line)
   describeButtons(table, page)
   describeLinePopup(table, page, line)
@@ -132,18 +134,11 @@ async function describeSourceDocumentsPicker(table: ScreenTable, page: DocumentE
   dialog.close()
 }
 
-/** Adds how the editor looks up codes, and which products the user can choose. */
-function describeProductSearch(table: ScreenTable, page: DocumentEditMixin, internals: EditorInternals): void {
-  table.add('lookup', JSON.stringify(internals.getProductLookupQuery('{code}')))
-  const pickerProps = page.getProductPickerProps()
-  if (Object.keys(pickerProps).length > 0) table.add('product picker', JSON.stringify(pickerProps))
-}
-
 function describeLines(table: ScreenTable, page: DocumentEditMixin, line: GoodsLine): void {
   const texts = describeLine(page, line)
   table.add('columns', ...page.titleList)
   table.add('line', ...texts, page.canDeleteLine(line) ? 'can be deleted' : '')
-  table.addChanges('line without values', describeLine(page, emptyLine), texts)
+  table.addChanges('line without values', describeLine(page, emptyLine).filter(isNotZero), texts)
   table.add('totals', ...describeTotals(page.totals))
   addHiddenPrices(table, 'lines', () => [...describeLine(page, line), ...describeTotals(page.totals)])
 
@@ -188,12 +183,4 @@ function describeSave(table: ScreenTable, page: DocumentEditMixin, internals: Ed
   const { voucher, details } = internals.createSaveBody()
   table.add('saved fields', describeNewValues(page.form, voucher))
   table.add('saved line', describeNewValues(typedLine, details[0] ?? {}))
-}
-/** Returns the fields that are new or different in `after`. */
-function describeNewValues(before: object, after: object): string {
-  const oldValues = new Map(Object.entries(before))
-  const changes = Object.entries(after).filter(
-    ([field, value]) => value !== oldValues.get(field) && value !== undefined,
-  )
-  return changes.map(([field, value]) => `${field} ${JSON.stringify(value)}`).join(', ')
 }

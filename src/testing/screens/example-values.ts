@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url'
 import { DateHelper } from '@/common/date-helper'
 
 // What a field contains depends on the end of its name.
-const NUMBER = /(Count|Price|Amount|Weight|Cost|Rate|Ratio|Num|Point|PointVal|Yuan)\d?$/
+const NUMBER = /(Count|Price|Amount|Money|Weight|Cost|Rate|Ratio|Num|Point|PointVal|Yuan)\d?$/
 const TEXT = /(Name|Names|No|Text|Phone|Linker|Types|Code|Unit|Spec|Remark|Sender|Deliverer)$/
 const DATE = /(Time|Date|CreateAt|ExpireAt)$/
 /** Names of fields that are true or false, such as `hasPrice`. */
@@ -27,7 +27,8 @@ function findFieldNames(): string[] {
 function addLevelsAndOldValues(names: readonly string[]): string[] {
   const levels = ['ladderCount', 'ladderPrice', 'ladderPoint'].flatMap(name => [1, 2, 3].map(level => name + level))
   const allNames = [...new Set([...names, ...levels])]
-  return [...allNames, ...allNames.map(name => `old${capitalise(name)}`)]
+  const oldNames = allNames.map(name => `old${capitalise(name)}`)
+  return [...new Set([...allNames, ...oldNames])]
 }
 const capitalise = (name: string) => name.charAt(0).toUpperCase() + name.slice(1)
 

@@ -2,7 +2,7 @@ import type { GoodsLine, LineOperation, VoucherSettings } from '@/common/voucher
 import { NEW_LINE } from '@/common/voucher'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { EXAMPLE_RATIO, exampleValues } from './example-values'
-import { addHiddenPrices, type ScreenTable } from './screen-table'
+import { addHiddenPrices, describeNewValues, isNotZero, type ScreenTable } from './screen-table'
 
 /** A product with a value in each field. */
 export const exampleLine: GoodsLine = {
@@ -18,6 +18,7 @@ export const specialProducts: Readonly<Record<string, GoodsLine>> = {
   'a product of a joint-venture supplier': { sellWay: 'JOINT_VENTURE', smallGoodsId: '0' },
   'a product from the distribution centre': { deliveryMode: 3, goodsDeliveryMode: 1 },
   'a product from the supplier': { deliveryMode: 3, goodsDeliveryMode: 2 },
+  'a piece with its own barcode': { customBar: 1, total: 25 },
 }
 
 /** The settings that decide which numbers the user can change, such as `purchaseOrderUpdatePrice`. */
@@ -40,24 +41,21 @@ export function describeLinePopup(table: ScreenTable, page: PopupOwner, line: Go
   for (const name of settingNames) {
     for (const value of [true, false]) {
       page.settingForm = { ...settings, [name]: value }
-      table.addChanges(`popup with ${name} ${value}`, describePopup(popup), texts)
+      table.addDifferences(`popup with ${name} ${value}`, describePopup(popup), texts)
     }
   }
   page.settingForm = settings
 
   addHiddenPrices(table, 'popup', () => describePopup(popup))
   for (const [name, fields] of Object.entries(specialProducts)) {
-    table.addChanges(`popup for ${name}`, describePopup(open({ ...line, ...fields })), texts)
+    table.addDifferences(`popup for ${name}`, describePopup(open({ ...line, ...fields })), texts)
   }
-  table.addChanges('popup without values', describePopup(open(emptyLine)), texts)
+  table.addChanges('popup without values', describePopup(open(emptyLine)).filter(isNotZero), texts)
 
-  const newPopup = page.control({
-    item: { ...line, count: 0, price: undefined, amount: 0 },
-    type: 'add',
-    index: NEW_LINE,
-  })
+  const product = { ...exampleLine, count: 0, price: undefined, amount: 0 }
+  const newPopup = page.control({ item: product, type: 'add', index: NEW_LINE })
   newPopup.setInitialValues()
-  table.addChanges('popup of a new line', describePopup(newPopup), texts)
+  table.add('new line', describeNewValues(product, newPopup.goodMsg))
 }
 
 /** Returns the texts and numbers in a line popup. A "*" marks those that the user can change. */

@@ -6,16 +6,17 @@ import { creationAndApprovalRow, type DocumentCardRow, type StatusLabel } from '
 import type { SearchField } from '@/lists/search-form'
 import type { StandInServer } from '@/testing/desk'
 import { exampleValues } from './example-values'
-import { addHiddenPrices, describeTotals, type ScreenTable } from './screen-table'
+import { addHiddenPrices, describeTotals, findDifferences, isNotZero, type ScreenTable } from './screen-table'
 
 /** The fields that decide which texts and buttons a card has. The states of the list itself are added to those in `state`. */
 const enumFields: Readonly<Record<string, readonly string[]>> = {
-  state: ['NOAUDIT', 'AUDIT', 'REVIEW', 'ZUOFEI', 'REJECT', 'FINISH'],
+  state: ['NOAUDIT', 'AUDIT', 'REVIEW', 'ZUOFEI', 'REJECT', 'FINISH', 'DISABLED'],
   checkState: ['NO', 'SUCCESS', 'FAIL'],
   confirmState: ['NO', 'RECHECK', 'FINISH'],
   deliveryState: ['NO', 'DELIVERY', 'EXPIRE'],
   handleState: ['NO', 'PICKING', 'FINISH', 'STORE_OUT', 'STORE_IN'],
-  orderState: ['WAIT_PAID', 'START_STOCKING', 'CANCELLED'],
+  balanceMode: ['CASH'],
+  orderState: ['WAIT_PAID', 'START_STOCKING', 'TIMEOUT', 'CANCELLED'],
   payState: ['YIFUKUAN', 'WEIFUKUAN'],
   refundState: ['NO', 'PART', 'ALL'],
   paymentState: ['NORMAL', 'SETTLED_PARTIAL', 'SETTLED'],
@@ -24,7 +25,7 @@ const enumFields: Readonly<Record<string, readonly string[]>> = {
   statementState: ['NO', 'SETTLED_PARTIAL', 'SETTLED'],
   effectiveMode: ['IMMEDIATELY', 'DELAYED'],
   orgRange: ['1', '2'],
-  goodsType: ['NORMAL', 'WEIGH', 'NUMBER', 'COMBINATION', 'SPLIT'],
+  goodsType: ['NORMAL', 'WEIGH', 'NUMBER', 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'],
   supplierType: ['NORMAL'],
   type: ['LADDER', 'SINGLE_LADDER', 'COUNT_LADDER', 'AMOUNT_LADDER'],
   vipType: ['A', 'V', 'N', 'K'],
@@ -43,6 +44,10 @@ const otherRows = {
   used: { useState: 1 },
   'not expired': { validityTime: '2999-12-31' },
   'not in effect': { effectStatus: 0 },
+  settled: { hasSale: true },
+  'waiting for the store': { orderState: 'WAIT_PAID', payState: 'YIFUKUAN' },
+  'used by others': { useId: 2 },
+  'shared by all stores': { hasChain: 1 },
   'for all organisations': { hasAllMerchant: true },
   'with a summary': { summaryVoucherId: '8' },
   'with a pick list': { hasPickVoucher: true },
@@ -84,23 +89,31 @@ async function getSearchParameters(page: DocumentListMixin, server: StandInServe
 function describeCards(table: ScreenTable, page: DocumentListMixin): void {
   const card = describeCard(page, approvedRow)
   const addChanges = (label: string, changes: Partial<DocumentRow>) =>
-    table.addChanges(label, describeCard(page, changeApprovedRow(changes)), card)
+    table.addDifferences(label, describeCard(page, changeApprovedRow(changes)), card)
 
   table.add('card', ...card)
   const emptyCard = describeCard(page, { id: '1', no: '{no}' })
-  const isFilled = (text: string) => !text.endsWith('：')
-  table.addChanges('card without values', emptyCard.filter(isFilled), card)
+  table.addChanges('card without values', emptyCard.filter(isNotZero), card)
 
   const listStates = (page.kind.states ?? []).map(({ value }) => value)
-  for (const [field, keys] of Object.entries({
-    ...enumFields,
-    state: new Set([...enumFields.state!, ...listStates]),
-  })) {
-    for (const key of keys) addChanges(`${field} ${key}`, { [field]: { key, text: `{${field}}` } })
-  }
+  const states = new Set([...enumFields.state!, ...listStates])
+  for (const [field, keys] of Object.entries({ ...enumFields, state: states }))
+    describeEnum(table, page, field, [...keys])
   for (const [label, changes] of Object.entries(otherRows)) addChanges(label, changes)
   describeUnapprovedCard(table, page)
   addHiddenPrices(table, 'card', () => describeCard(page, approvedRow))
+}
+
+/** Adds how the card depends on an enum field. Keys with the same effect share a line. */
+function describeEnum(table: ScreenTable, page: DocumentListMixin, field: string, keys: readonly string[]): void {
+  const card = describeCard(page, approvedRow)
+  const keysByEffect = new Map<string, string[]>()
+  for (const key of keys) {
+    const row = changeApprovedRow({ [field]: { key, text: `{${field}}` } })
+    const effect = findDifferences(describeCard(page, row), card).join(' | ')
+    keysByEffect.set(effect, [...(keysByEffect.get(effect) ?? []), key])
+  }
+  for (const [effect, sameKeys] of keysByEffect) table.add(`${field} ${sameKeys.join(', ')}`, effect)
 }
 
 /** Returns a row that inherits all other fields, because copying them for each change would take most of the test's time. */

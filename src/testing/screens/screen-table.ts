@@ -21,9 +21,25 @@ export class ScreenTable {
     this.add(label, ...texts.filter(text => !usualTexts.includes(text)))
   }
 
+  /** Like `addChanges`, but also names the rows and buttons that are missing in `texts`. */
+  addDifferences(label: string, texts: readonly string[], usualTexts: readonly string[]): void {
+    this.add(label, ...findDifferences(texts, usualTexts))
+  }
+
   toString(): string {
     return `${this.lines.join('\n')}\n`
   }
+}
+
+/** Returns the text before the value, such as "金额小计" for "金额小计* 12.00", or a whole button. States in brackets have no label. */
+const getLabel = (text: string): string => text.match(/^\(.*|^[^[ *：（]+/)?.[0] ?? ''
+
+/** Returns the new texts, and "no …" for each label that is missing. */
+export function findDifferences(texts: readonly string[], usualTexts: readonly string[]): string[] {
+  const newTexts = texts.filter(text => !usualTexts.includes(text))
+  const labels = texts.map(getLabel)
+  const missingLabels = usualTexts.map(getLabel).filter(label => label && !labels.includes(label))
+  return [...newTexts, ...missingLabels.map(label => `no ${label}`)]
 }
 
 const priceKinds: PriceKind[] = ['COST_PRICE', 'PURCHASE_PRICE', 'DELIVERY_PRICE', 'WHOLESALE_PRICE']
@@ -41,3 +57,22 @@ export function addHiddenPrices(table: ScreenTable, label: string, describe: () 
 
 export const describeTotals = (totals: readonly { label: string; text: string }[]): string[] =>
   totals.map(({ label, text }) => `${label} ${text}`)
+
+/** Whether a text is neither empty nor zero. Only such texts say something about a document or line without values. */
+export function isNotZero(text: string): boolean {
+  // for example "订货单价* 0.0000", "现会员价（0.00）* 0.00 （0%）" or "供应商："
+  const [, value = ''] = text.replace(/（[^）]*）/g, '').match(/^[^ ：]*[ ：]?(.*)$/) ?? []
+  return /[^0./%元* ]/.test(value)
+}
+
+/** Returns the fields that are new or different in `after`. */
+export function describeNewValues(before: object, after: object): string {
+  const oldValues = new Map(Object.entries(before))
+  const changes = Object.entries(after).filter(
+    ([field, value]) => value !== oldValues.get(field) && value !== undefined,
+  )
+  return changes
+    .map(([field, value]) => `${field} ${JSON.stringify(value)}`)
+    .sort()
+    .join(', ')
+}
