@@ -27,10 +27,14 @@ afterAll(() => void vi.useRealTimers())
 
 const INTRODUCTION = `What users see in the lists and editors of this area, and what the app sends.
 
-- {merchantName} is the text in this field of the document or line, and {count}.000 the formatted number. Other numbers are calculated.
+- {merchantName} is the text in this field of the document or line, and {count}.000 the formatted number. Products have 10 base units in
+  each unit, so the stock is {stockCount}÷10. Other numbers are calculated.
 - A "*" marks header rows that are required, and values in the line popup that the user can change.
 - Buttons are in parentheses, with a "!" if they are highlighted. States are in brackets, with their colour.
 - Lines such as "state NOAUDIT" or "popup without COST_PRICE" only contain what differs from the card or popup above them.
+- "query" contains the parameters of a search. Those without a value contain the search field with the same name.
+- "new line" contains the fields that the app fills in when the user adds a product. "saved fields" and "saved line" contain those that a
+  save changes.
 `
 
 const howToUpdate = (

@@ -4,6 +4,7 @@ import {
   type EditorState,
   type GoodsLine,
   type LineOperation,
+  NEW_LINE,
   READ_ONLY,
   SAVED,
   type VoucherHeader,
@@ -57,17 +58,14 @@ export async function describeEditor(table: ScreenTable, page: DocumentEditMixin
   await describeHeader(table, page)
 
   const internals = page as unknown as EditorInternals
-  const newLine = internals.controlGoodBefore({ item: exampleLine, type: 'edit', index: 0 })
-  // some documents set these numbers to 0 in a new line
-  const { count, price, amount } = exampleLine
-  const line = { ...newLine, count, price, amount }
-  page.tableData = [line]
+  page.tableData = [exampleLine]
   const pickerProps = page.getProductPickerProps()
   if (Object.keys(pickerProps).length > 0) table.add('product picker', JSON.stringify(pickerProps))
-  describeLines(table, page, line)
+  describeLines(table, page)
   describeButtons(table, page)
-  describeLinePopup(table, page, line)
-  describeSave(table, page, internals, line)
+  describeLinePopup(table, page, exampleLine)
+  describeNewLine(table, page, internals)
+  describeSave(table, page, internals)
 }
 
 /** Adds the dates of a new document, and the messages while its header is empty. */
@@ -134,19 +132,19 @@ async function describeSourceDocumentsPicker(table: ScreenTable, page: DocumentE
   dialog.close()
 }
 
-function describeLines(table: ScreenTable, page: DocumentEditMixin, line: GoodsLine): void {
-  const texts = describeLine(page, line)
+function describeLines(table: ScreenTable, page: DocumentEditMixin): void {
+  const texts = describeLine(page, exampleLine)
   table.add('columns', ...page.titleList)
-  table.add('line', ...texts, page.canDeleteLine(line) ? 'can be deleted' : '')
+  table.add('line', ...texts, page.canDeleteLine(exampleLine) ? 'can be deleted' : '')
   table.addChanges('line without values', describeLine(page, emptyLine).filter(isNotZero), texts)
   table.add('totals', ...describeTotals(page.totals))
-  addHiddenPrices(table, 'lines', () => [...describeLine(page, line), ...describeTotals(page.totals)])
+  addHiddenPrices(table, 'lines', () => [...describeLine(page, exampleLine), ...describeTotals(page.totals)])
 
   for (const quantities of otherQuantities) {
-    table.add(`colour with ${JSON.stringify(quantities)}`, page.getLineColourClass({ ...line, ...quantities }))
+    table.add(`colour with ${JSON.stringify(quantities)}`, page.getLineColourClass({ ...exampleLine, ...quantities }))
   }
   page.form.orderId = ''
-  table.add('colour without an order', page.getLineColourClass({ ...line, ...otherQuantities[2] }))
+  table.add('colour without an order', page.getLineColourClass({ ...exampleLine, ...otherQuantities[2] }))
   page.form.orderId = exampleHeader.orderId
 }
 const describeLine = (page: DocumentEditMixin, line: GoodsLine): string[] => [
@@ -174,10 +172,19 @@ function describeButtons(table: ScreenTable, page: DocumentEditMixin): void {
   describeState(EDITING, undefined)
 }
 
+/** Adds the fields that the editor fills in when the user adds a product. */
+function describeNewLine(table: ScreenTable, page: DocumentEditMixin, internals: EditorInternals): void {
+  const product = { ...exampleLine, count: undefined, amount: undefined }
+  const item = internals.controlGoodBefore({ item: product, type: 'add', index: NEW_LINE })
+  const popup = page.control({ item, type: 'add', index: NEW_LINE })
+  popup.setInitialValues()
+  table.add('new line', describeNewValues(product, popup.goodMsg))
+}
+
 /** Adds the fields that a save changes, for example because the server needs numbers instead of the typed texts. */
-function describeSave(table: ScreenTable, page: DocumentEditMixin, internals: EditorInternals, line: GoodsLine): void {
+function describeSave(table: ScreenTable, page: DocumentEditMixin, internals: EditorInternals): void {
   const typedValues = Object.entries(exampleValues).map(([field, value]) => [field, String(value)])
-  const typedLine: GoodsLine = { ...line, ...Object.fromEntries(typedValues) }
+  const typedLine: GoodsLine = { ...exampleLine, ...Object.fromEntries(typedValues) }
   page.tableData = [typedLine]
   page.form.state = 'REVIEW'
   const { voucher, details } = internals.createSaveBody()

@@ -3,8 +3,9 @@ import { fileURLToPath } from 'node:url'
 import { DateHelper } from '@/common/date-helper'
 
 // What a field contains depends on the end of its name.
-const NUMBER = /(Count|Price|Amount|Money|Weight|Cost|Rate|Ratio|Num|Point|PointVal|Yuan)\d?$/
-const TEXT = /(Name|Names|No|Text|Phone|Linker|Types|Code|Unit|Spec|Remark|Sender|Deliverer)$/
+const NUMBER = /(Count|Price|Amount|Money|Weight|Cost|Rate|Ratio|Num|Point|PointVal|Yuan|Discount)\d?$/
+const TEXT =
+  /(Name|Names|No|Text|Phone|Linker|Types|Code|Unit|Spec|Remark|Title|Reason|Area|PaperSize|Sender|Deliverer)$/
 const DATE = /(Time|Date|CreateAt|ExpireAt)$/
 /** Names of fields that are true or false, such as `hasPrice`. */
 const FLAG = /^(allow|are|can|has|have|is|should|shows)[A-Z]/

@@ -1,8 +1,7 @@
 import type { GoodsLine, LineOperation, VoucherSettings } from '@/common/voucher'
-import { NEW_LINE } from '@/common/voucher'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { EXAMPLE_RATIO, exampleValues } from './example-values'
-import { addHiddenPrices, describeNewValues, isNotZero, type ScreenTable } from './screen-table'
+import { addHiddenPrices, findDifferences, isNotZero, type ScreenTable } from './screen-table'
 
 /** A product with a value in each field. */
 export const exampleLine: GoodsLine = {
@@ -50,12 +49,8 @@ export function describeLinePopup(table: ScreenTable, page: PopupOwner, line: Go
   for (const [name, fields] of Object.entries(specialProducts)) {
     table.addDifferences(`popup for ${name}`, describePopup(open({ ...line, ...fields })), texts)
   }
-  table.addChanges('popup without values', describePopup(open(emptyLine)).filter(isNotZero), texts)
-
-  const product = { ...exampleLine, count: 0, price: undefined, amount: 0 }
-  const newPopup = page.control({ item: product, type: 'add', index: NEW_LINE })
-  newPopup.setInitialValues()
-  table.add('new line', describeNewValues(product, newPopup.goodMsg))
+  const differences = findDifferences(describePopup(open(emptyLine)), texts)
+  table.add('popup without values', ...differences.filter(isNotZero))
 }
 
 /** Returns the texts and numbers in a line popup. A "*" marks those that the user can change. */

@@ -17,6 +17,7 @@ const enumFields: Readonly<Record<string, readonly string[]>> = {
   handleState: ['NO', 'PICKING', 'FINISH', 'STORE_OUT', 'STORE_IN'],
   balanceMode: ['CASH'],
   orderState: ['WAIT_PAID', 'START_STOCKING', 'TIMEOUT', 'CANCELLED'],
+  orderType: ['SELF'],
   payState: ['YIFUKUAN', 'WEIFUKUAN'],
   refundState: ['NO', 'PART', 'ALL'],
   paymentState: ['NORMAL', 'SETTLED_PARTIAL', 'SETTLED'],
@@ -72,10 +73,11 @@ function describeSearchField({ placeholder, isEnabled }: SearchField, fields: re
   return `${placeholder} (after ${fieldsToFillFirst.map(field => field.placeholder)})`
 }
 
-/** Fills in all search fields, and returns the parameters of the request. */
+/** Fills in all search fields, and returns the parameters of the request. "no" means that the parameter `no` has the value of the field `no`. */
 async function getSearchParameters(page: DocumentListMixin, server: StandInServer): Promise<string[]> {
   const { fields, values } = page.form
-  for (const { textKey, idKey = textKey } of fields) Object.assign(values, { [textKey]: '?', [idKey]: '?' })
+  const keys = fields.flatMap(({ textKey, idKey = textKey }) => [textKey, idKey])
+  for (const key of keys) values[key] = `{${key}}`
   page.form.startSearch()
   await page.search()
 
@@ -83,7 +85,7 @@ async function getSearchParameters(page: DocumentListMixin, server: StandInServe
   const isForPage = ({ query }: (typeof requests)[number]) => Object.keys(query).some(name => name.startsWith('page'))
   const { query = {} } = requests.filter(isForPage).at(-1) ?? {}
   const parameters = Object.entries(query).filter(([name]) => !name.startsWith('page'))
-  return parameters.map(([name, value]) => `${name}=${value}`)
+  return parameters.map(([name, value]) => (value === `{${name}}` ? name : `${name}=${value}`))
 }
 
 function describeCards(table: ScreenTable, page: DocumentListMixin): void {
@@ -93,7 +95,7 @@ function describeCards(table: ScreenTable, page: DocumentListMixin): void {
 
   table.add('card', ...card)
   const emptyCard = describeCard(page, { id: '1', no: '{no}' })
-  table.addChanges('card without values', emptyCard.filter(isNotZero), card)
+  table.add('card without values', ...findDifferences(emptyCard, card).filter(isNotZero))
 
   const listStates = (page.kind.states ?? []).map(({ value }) => value)
   const states = new Set([...enumFields.state!, ...listStates])
