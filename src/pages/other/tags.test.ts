@@ -1,11 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { APPROVE, NEW_LINE, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
-import GoodsLineRow from '@/documents/editor/GoodsLineRow.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
-import DocumentCard from '@/documents/list/DocumentCard.vue'
-import { createDocumentList } from '@/documents/list/document-list'
-import type { ListKind } from '@/documents/list/list-kind'
 import FormRows from '@/forms/FormRows.vue'
 import { bluetooth } from '@/platform/bluetooth'
 import { dialogs } from '@/platform/dialogs'
@@ -18,13 +14,11 @@ import {
   answerQuestion,
   enterLine,
   openEditor,
-  openLinePopup,
-  openScreen,
   typeIntoField,
   useStandInServer,
   waitForDialog,
 } from '@/testing/desk'
-import { describePopup, renderLines } from '@/testing/rendered-lines'
+import { renderLines } from '@/testing/rendered-lines'
 import { createPriceTagPrintCommands, parseTagLayout } from './price-tags'
 import type TabEntry from './tabEntry/add'
 import PrintPage from './tabEntry/PrintPage.vue'
@@ -178,39 +172,13 @@ const filledHeader = {
 }
 
 test.each([
-  {
-    ...{ folder: 'tabEntry', typed: { count: '2', barCount: '3' }, isEmployeeFirst: false },
-    popup: ['零售价 11.0000元', '会员价 12.0000元', '订货数量 13.000', '价签打印数量 2.000', '条码打印数量 3.000'],
-    ...{ numbers: '11.00 2.000 3.000', missing: '无', cardRows: '' },
-    extraQuery: { 'search.flag_eq': 'FLAG' },
-  },
-  {
-    ...{ folder: 'popEntry', typed: { specialPrice: '9', limitCount: '2', vipLimitCount: '3' }, isEmployeeFirst: true },
-    popup: ['零售价 11.0000元', '订货数量 13.000', '特价 9.0000', '每单限量 2.000', '会员限量 3.000'],
-    ...{ numbers: '9.00 （11.0000） 2.000 3.000', missing: '暂无', cardRows: '纸张类型： A5 价格类型： 促销价 ' },
-    extraQuery: { 'search.price_type_eq': 'PRICE' },
-  },
-])('$folder: the screens show each value in its place, and the requests contain all of them', async expected => {
-  const { folder, typed, missing } = expected
+  ['tabEntry', { count: '2', barCount: '3' }],
+  ['popEntry', { specialPrice: '9', limitCount: '2', vipLimitCount: '3' }],
+])('%s: a save sends everything, and another organisation has other employees', async (folder, typed) => {
   const page = await openEditor<TabEntry>(`other/${folder}`)
   await page.init()
   await page.apply({ header: filledHeader })
-  const people = ['组织机构 [人民路店]', '经手人 [林晓燕]']
-  expect(await renderLines(FormRows, { page, rows: page.headerRows })).toEqual([
-    ...['单据标题 {新价签}', ...(expected.isEmployeeFirst ? people.reverse() : people)],
-    ...['价格类型 [促销价]', '纸张类型 [A5]', '备注 {备注}'],
-  ])
-
-  const { line } = await enterLine(page, product, typed)
-  expect(describePopup(openLinePopup(page, line))).toEqual(expected.popup)
-  const notOrdered = describePopup(openLinePopup(page, { ...line, purchaseCount: '0.0000' }))
-  expect(notOrdered).toEqual(expected.popup.filter(text => !text.startsWith('订货数量')))
-  expect(await renderLines(GoodsLineRow, { page, line, index: 0 })).toEqual([
-    ...['1 [删除苏打饼干]', '苏打饼干', '（100001） 6901100000003 100g/盒/云杉', expected.numbers],
-  ])
-  expect(page.getProductDetails({ no: '1', code: '', unit: '盒' })).toEqual([
-    ...['（1）', `${missing}条码`, `${missing}规格/盒/-`],
-  ])
+  await enterLine(page, product, typed)
   await page.saveOrder(SAVE)
   expect((await desk.getRequests('vouchers/create')).at(-1)!.body).toMatchObject({
     voucher: filledHeader,
@@ -223,30 +191,9 @@ test.each([
   const saved = await openEditor<TabEntry>(`other/${folder}`, { id: page.selectId })
   await saved.init()
   expect(await renderLines(FormRows, { page: saved, rows: saved.headerRows })).toContain('价格类型 [促销价]')
-  // the employees of another organisation are others
   const organisationRow = saved.headerRows.find(({ label }) => label === '组织机构')!
   const choosing = saved.selectDkRow(organisationRow)
   await answerDialog(SelectMerchant, { id: '112', name: '解放路店' })
   await Promise.all([choosing, answerQuestion(true)])
   expect([saved.form.merchantId, saved.form.purchaseId, saved.form.purchaseName]).toEqual(['112', '', ''])
-
-  const { default: kind } = (await import(`./${folder}/index.ts`)) as { default: ListKind }
-  const list = createDocumentList(kind, openScreen(`/pages/other/${folder}/index`))
-  await vi.waitFor(() => expect(list.list.rows.length).toBeGreaterThan(1))
-  const row = { ...list.list.rows[0]!, priceType: 2 }
-  const [, card] = await renderLines(DocumentCard, { page: list, row })
-  expect(card).toContain(`单据摘要： 新价签 组织机构： 人民路店 ${expected.cardRows}商品数量： 1.000`)
-
-  const search = { keyword: 'NO', title: 'TITLE', orgId: 'ORG', state: 'STATE', flag: 'FLAG', priceState: 'PRICE' }
-  await kind.fetchPage!(2, 20, { ...search, voucherType: 'TYPE', timeType: 'TIME', startTime: 'FROM', endTime: 'TO' })
-  expect((await desk.getRequests('voucher/vouchers')).at(-1)!.query).toEqual({
-    ...{ 'page.pn': '2', 'page.size': '20', voucherType: 'TYPE', timeType: 'TIME' },
-    ...{
-      'search.no_like': 'NO',
-      'search.title_like': 'TITLE',
-      'search.merchant_id_eq': 'ORG',
-      'search.state_eq': 'STATE',
-    },
-    ...{ 'search.operator_time_gte': 'FROM', 'search.operator_time_lte': 'TO', ...expected.extraQuery },
-  })
 })

@@ -60,8 +60,8 @@ export const describeTotals = (totals: readonly { label: string; text: string }[
 
 /** Whether a text is neither empty nor zero. Only such texts say something about a document or line without values. */
 export function isNotZero(text: string): boolean {
-  // for example "订货单价* 0.0000", "现会员价（0.00）* 0.00 （0%）" or "供应商："
-  const [, value = ''] = text.replace(/（[^）]*）/g, '').match(/^[^ ：]*[ ：]?(.*)$/) ?? []
+  // "现会员价（0.00）* 0.00 （0%）" becomes "0.00", and "供应商：" an empty text
+  const value = text.replace(/（[^）]*）/g, '').replace(/^[^ ：]*[ ：]/, '')
   return /[^0./%元* ]/.test(value)
 }
 

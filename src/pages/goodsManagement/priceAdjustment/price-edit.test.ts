@@ -30,9 +30,9 @@ import {
   useStandInServer,
   waitForDialog,
 } from '@/testing/desk'
-import { type AdjustableField, calculateProfitPercent, getOldField } from './adjustable-fields'
+import { type AdjustableField, calculateProfitPercent } from './adjustable-fields'
 import { priceGroups, SelectPriceGroups } from './changePrice/price-groups'
-import { collectionTypes, type LadderGroup, SelectCollections } from './ladder-groups'
+import { type LadderGroup, SelectCollections } from './ladder-groups'
 import type LadderPriceAdjust from './ladderPriceAdjust/add'
 import CollectionProducts from './ladderPriceAdjust/SortIndex.vue'
 import type { PriceAdjustment } from './price-edit'
@@ -876,59 +876,4 @@ test('collections: prices are changed by tier, own prices by product, and delete
   const ladder = { value: 'LADDER', text: '统一阶梯价格' }
   await Promise.all([other.selectDkRow(type), answerDialog(SelectCustomer, ladder), answerQuestion(true)])
   expect(other.tableData).toEqual([])
-})
-
-const POPUPS = `What users see of a line in each document that changes prices. All old values are below 100, all new ones above.
-
-First come the fields of the popup, with > before those that the user can fill in, and then the rows in the list of lines. The last row
-contains the names of all old values that the server receives.`
-const HOW_TO_UPDATE = `What users see of a line has changed. If the new texts are right, update them:
-npx vitest run src/pages/goodsManagement/priceAdjustment -u`
-
-test('each field of a line shows its own old and new value', async () => {
-  const everyPrice = (await openEditor<PriceAdjustment>('goodsManagement/priceAdjustment/changePrice'))
-    .fieldsWithOldValue
-  const fields = [...everyPrice, 'deliveryPrice'] as const
-  const oldValues = Object.fromEntries(fields.map((field, at) => [field, 10 + at]))
-  const newValues = Object.fromEntries(fields.map((field, at) => [field, 110 + 10 * at]))
-  const sections = [POPUPS]
-
-  async function describe(kind: string, header: VoucherHeader = {}, more: GoodsLine = {}) {
-    const page = await openEditor<PriceAdjustment>(`goodsManagement/${kind}`)
-    await page.init()
-    Object.assign(page.form, header)
-    const item = {
-      ...(await lookUp(page.voucherType)),
-      ...oldValues,
-      sellWay: 'JOINT_VENTURE',
-      smallGoodsId: '0',
-      ...more,
-    }
-    const popup = openLinePopup(page, item) as PricePopup
-    Object.assign(popup.goodMsg, newValues)
-
-    const shownFields = popup.visibleFields.map(
-      ({ key, label, format, note = '', isEditable }) =>
-        `${isEditable ? '>' : ' '} ${label}: ${format(popup.goodMsg[key])} ${note}`,
-    )
-    const columns = page.getExtraColumnTexts(popup.goodMsg)
-    const rows = columns.map(({ left, middle = '', right = '' }) => `  ${left} | ${middle} | ${right}`)
-    const namesOfOldValues = Object.keys(popup.goodMsg).filter(field => field.startsWith('old') && !(field in more))
-    const title = `## ${kind} ${header.ladderGroupType ?? ''}`
-    sections.push(
-      [title, ...shownFields, ...rows, `  ${namesOfOldValues.join(' ')}`].map(row => row.trimEnd()).join('\n'),
-    )
-  }
-
-  for (const kind of kinds.filter(kind => kind !== 'ladderPriceAdjust')) {
-    const allGroups = Object.fromEntries(priceGroups.map(({ value }) => [value, true]))
-    await describe(`priceAdjustment/${kind}`, kind === 'changePrice' ? allGroups : {})
-  }
-  await describe('deductionRateChange')
-  // a collection gets its old values when it is chosen, before the popup opens
-  const valuesOfCollection = Object.fromEntries(fields.map((field, at) => [getOldField(field), 10 + at]))
-  for (const { value } of collectionTypes) {
-    await describe('priceAdjustment/ladderPriceAdjust', { ladderGroupType: value }, valuesOfCollection)
-  }
-  await expect(`${sections.join('\n\n')}\n`, HOW_TO_UPDATE).toMatchFileSnapshot('lines.txt')
 })

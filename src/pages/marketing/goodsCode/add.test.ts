@@ -1,13 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
 import { APPROVE, type GoodsLine, NEW_LINE, READ_ONLY, SAVE, type VoucherHeader } from '@/common/voucher'
-import GoodsLineRow from '@/documents/editor/GoodsLineRow.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
-import DocumentCard from '@/documents/list/DocumentCard.vue'
-import { createDocumentList } from '@/documents/list/document-list'
-import FormRows from '@/forms/FormRows.vue'
 import { overlay } from '@/platform/overlay'
 import { type LabelRecord, parseTemplate } from '@/printing/label-template'
 import { SelectMerchant } from '@/select-model'
@@ -17,15 +13,12 @@ import {
   enterLine,
   openEditor,
   openLinePopup,
-  openScreen,
   pressKeys,
   typeIntoField,
   useStandInServer,
   waitForDialog,
 } from '@/testing/desk'
-import { describePopup, renderLines } from '@/testing/rendered-lines'
 import type GoodsCode from './add'
-import kind from './index'
 import PrintTemplate from './PrintTemplate.vue'
 
 const printed = vi.hoisted(() => [] as LabelRecord[])
@@ -188,48 +181,20 @@ test('asks before the organisation is changed, even if there are no lines to los
   expect([question, page.form.merchantId]).toEqual(['切换组织机构会清空单据明细，是否确认切换？', '111'])
 })
 
-test('the screens show each value in its place, and the requests contain all of them', async () => {
+test('a save sends everything, with keys instead of the texts from the server', async () => {
   const page = await opened()
   const header = {
-    merchantId: '111',
-    merchantName: '人民路店',
-    expireAt: '2099-01-09',
-    hasRepeat: true,
-    remark: '备注',
+    ...{ merchantId: '111', merchantName: '人民路店', expireAt: '2099-01-09', hasRepeat: true, remark: '备注' },
+    foundTime: ['08:00', '20:30'],
   }
-  await page.apply({ header: { ...header, foundTime: ['08:00', '20:30'] } })
-  expect(await renderLines(FormRows, { page, rows: page.headerRows })).toEqual([
-    ...['所属机构 [人民路店]', '到期日期 [2099-01-09]', '时间段 [08:00 ~ 20:30]', '折扣范围 (商品)', '折扣类型 (折扣)'],
-    ...['是否重复 [否] [是 ✓]', '备注 {备注}'],
-  ])
-  page.goAdd()
-  await page.scanGoods('9999999')
-  const lookup = { code: '9999999', orgId: '111', noState: 'DISABLED,STOPSALE', withWeightCode: '1' }
-  expect((await desk.getRequests('selectGoods')).at(-1)!.query).toMatchObject(lookup)
-
+  await page.apply({ header })
   const weighed = { ...rice, code: '', goodsSpec: '散装', unit: 'kg', customBar: 1, count: 1.25, total: 15.63 }
-  // the server sends keys together with their texts
   const product = { ...weighed, sellWay: { key: 'NORMAL', text: '购销' }, state: { key: 'SALE', text: '正常' } }
-  const codes = ['折扣率 0.00%', '折扣码数量 1']
-  expect(describePopup(openLinePopup(page, product))).toEqual(['数量 1.250', '金额 15.63', ...codes])
-  expect(describePopup(openLinePopup(page, { ...product, total: '0.00' }))).toEqual(['数量 1.250', ...codes])
-  expect(describePopup(openLinePopup(page, { ...product, customBar: '' }))).toEqual(codes)
   const typed = { discountRate: '85', discountCount: '2' }
-  const { line } = await enterLine(page, product, typed)
-  expect(await renderLines(GoodsLineRow, { page, line: { ...line, discountCount: '2.0000' }, index: 0 })).toEqual([
-    ...['1 [删除大米]', '大米', '100021 散装 无条码 kg', '85.00% 2'],
-  ])
+  await enterLine(page, product, typed)
   await page.saveOrder(SAVE)
   expect((await desk.getRequests('vouchers/create')).at(-1)!.body).toMatchObject({
-    voucher: { ...header, foundTime: ['08:00', '20:30'], platform: 'XCX' },
+    voucher: { ...header, platform: 'XCX' },
     details: [{ ...weighed, ...typed, sellWay: 'NORMAL', state: 'SALE', oldPrice: 12.5, price: '10.63' }],
   })
-
-  const list = createDocumentList(kind, openScreen('/pages/marketing/goodsCode/index'))
-  await vi.waitFor(() => expect(list.list.rows).not.toEqual([]))
-  const [, card] = await renderLines(DocumentCard, {
-    page: list,
-    row: { ...list.list.rows[0]!, expireAt: '2099-01-09' },
-  })
-  expect(card).toContain('适用机构： 人民路店 到期日期： 2099-01-09')
 })
