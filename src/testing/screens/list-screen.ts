@@ -1,4 +1,5 @@
 import { vi } from 'vitest'
+import type { PriceKind } from '@/common/session'
 import type { DocumentRow } from '@/common/voucher'
 import type { DocumentListMixin } from '@/documents/list/document-list'
 import type { RowButton } from '@/documents/list/list-kind'
@@ -56,7 +57,7 @@ const otherRows = {
 }
 
 export async function describeList(table: ScreenTable, page: DocumentListMixin, server: StandInServer): Promise<void> {
-  await vi.waitUntil(() => page.list.status !== 'loading', { interval: 1 })
+  await waitForServer(page)
   const { fields } = page.form
   table.add('search', ...fields.map(field => describeSearchField(field, fields)))
   table.add('query', ...(await getSearchParameters(page, server)))
@@ -66,6 +67,13 @@ export async function describeList(table: ScreenTable, page: DocumentListMixin, 
   describeCards(table, page)
 }
 
+/** Waits for the first rows, and for the options of the search fields. Some cards show the texts of these options. */
+async function waitForServer({ list, kind }: DocumentListMixin): Promise<void> {
+  const optionLists = Object.values(kind.optionLists ?? {})
+  const isLoaded = () => list.status !== 'loading' && optionLists.every(options => options.length > 0)
+  await vi.waitUntil(isLoaded, { interval: 1, timeout: 10_000 })
+}
+
 /** Returns the placeholder of a search field, and the fields that the user has to fill in first. */
 function describeSearchField({ placeholder, isEnabled }: SearchField, fields: readonly SearchField[]): string {
   if (!isEnabled || isEnabled({})) return placeholder
@@ -73,7 +81,10 @@ function describeSearchField({ placeholder, isEnabled }: SearchField, fields: re
   return `${placeholder} (after ${fieldsToFillFirst.map(field => field.placeholder)})`
 }
 
-/** Fills in all search fields, and returns the parameters of the request. "no" means that the parameter `no` has the value of the field `no`. */
+/**
+ * Fills in all search fields, and returns the parameters of the request. If a parameter has the value of the field `keyword`, this is
+ * "title={keyword}", or just "keyword" for the same name.
+ */
 async function getSearchParameters(page: DocumentListMixin, server: StandInServer): Promise<string[]> {
   const { fields, values } = page.form
   const keys = fields.flatMap(({ textKey, idKey = textKey }) => [textKey, idKey])
@@ -90,18 +101,18 @@ async function getSearchParameters(page: DocumentListMixin, server: StandInServe
 
 function describeCards(table: ScreenTable, page: DocumentListMixin): void {
   const card = describeCard(page, approvedRow)
-  const addChanges = (label: string, changes: Partial<DocumentRow>) =>
-    table.addDifferences(label, describeCard(page, changeApprovedRow(changes)), card)
-
   table.add('card', ...card)
   const emptyCard = describeCard(page, { id: '1', no: '{no}' })
   table.add('card without values', ...findDifferences(emptyCard, card).filter(isNotZero))
 
   const listStates = (page.kind.states ?? []).map(({ value }) => value)
   const states = new Set([...enumFields.state!, ...listStates])
-  for (const [field, keys] of Object.entries({ ...enumFields, state: states }))
-    describeEnum(table, page, field, [...keys])
-  for (const [label, changes] of Object.entries(otherRows)) addChanges(label, changes)
+  const allEnumFields = { ...enumFields, state: [...states] }
+  for (const [field, keys] of Object.entries(allEnumFields)) describeEnum(table, page, field, keys)
+
+  for (const [label, changes] of Object.entries(otherRows)) {
+    table.addDifferences(label, describeCard(page, changeApprovedRow(changes)), card)
+  }
   describeUnapprovedCard(table, page)
   addHiddenPrices(table, 'card', () => describeCard(page, approvedRow))
 }
@@ -137,14 +148,21 @@ function describeCard(page: DocumentListMixin, row: DocumentRow): string[] {
   const allRows = hasFooter ? [...rows, footerRow] : rows
   const shownRows = allRows.filter(({ isShown }) => isShown?.(row) ?? true)
 
-  const describeRow = ({ label, text, getStatusLabels }: DocumentCardRow) =>
-    [`${label}：${text?.(row, priceKind) ?? ''}`, ...(getStatusLabels?.(row) ?? []).map(describeStatus)].join('')
   // badges with a text from the server say nothing about the list
   const badges = page.getStateBadges(row).filter(({ text }) => !text.startsWith('{'))
-  const buttons = page.getRowButtons(row).map(button => describeButton(button, row))
-  return [getCardTitle?.(row) ?? '', ...badges.map(describeStatus), ...shownRows.map(describeRow), ...buttons].filter(
-    Boolean,
-  )
+  const texts = [
+    getCardTitle?.(row) ?? '',
+    ...badges.map(describeStatus),
+    ...shownRows.map(cardRow => describeCardRow(cardRow, row, priceKind)),
+    ...page.getRowButtons(row).map(button => describeButton(button, row)),
+  ]
+  return texts.filter(Boolean)
+}
+
+function describeCardRow(cardRow: DocumentCardRow, row: DocumentRow, priceKind: PriceKind | null): string {
+  const { label, text, getStatusLabels } = cardRow
+  const statusLabels = getStatusLabels?.(row) ?? []
+  return `${label}：${text?.(row, priceKind) ?? ''}${statusLabels.map(describeStatus).join('')}`
 }
 
 const describeStatus = (status?: StatusLabel): string => (status ? `[${status.text} ${status.tone}]` : '')
