@@ -40,7 +40,8 @@ const INTRODUCTION = `What users see in the lists and editors of this area, and 
 const howToUpdate = (
   area: string,
 ) => `The screens in src/pages/${area} have changed. If the new texts are right, update the table:
-npx vitest run src/pages/screens.test.ts -u`
+npx vitest run src/pages/screens.test.ts -u
+`
 
 const lists = import.meta.glob<ListDefinition>('./**/index.ts', { import: 'default' })
 const folders = Object.keys(lists).map(path => path.slice('./'.length, -'/index.ts'.length))

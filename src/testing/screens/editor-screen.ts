@@ -174,11 +174,17 @@ function describeButtons(table: ScreenTable, page: DocumentEditMixin): void {
 
 /** Adds the fields that the editor fills in when the user adds a product. */
 function describeNewLine(table: ScreenTable, page: DocumentEditMixin, internals: EditorInternals): void {
-  const product = { ...exampleLine, count: undefined, amount: undefined }
-  const item = internals.controlGoodBefore({ item: product, type: 'add', index: NEW_LINE })
-  const popup = page.control({ item, type: 'add', index: NEW_LINE })
-  popup.setInitialValues()
-  table.add('new line', describeNewValues(product, popup.goodMsg))
+  const describeProduct = (prices?: GoodsLine) => {
+    const product = { ...exampleLine, count: undefined, amount: undefined, ...prices }
+    const item = internals.controlGoodBefore({ item: product, type: 'add', index: NEW_LINE })
+    const popup = page.control({ item, type: 'add', index: NEW_LINE })
+    popup.setInitialValues()
+    return describeNewValues(product, popup.goodMsg)
+  }
+  const newValues = describeProduct()
+  table.add('new line', ...newValues)
+  const otherValues = describeProduct({ stockCost: '0.0000', activityPrice: '0.00' })
+  table.addChanges('new line without a cost or promotional price', otherValues, newValues)
 }
 
 /** Adds the fields that a save changes, for example because the server needs numbers instead of the typed texts. */
@@ -188,6 +194,6 @@ function describeSave(table: ScreenTable, page: DocumentEditMixin, internals: Ed
   page.tableData = [typedLine]
   page.form.state = 'REVIEW'
   const { voucher, details } = internals.createSaveBody()
-  table.add('saved fields', describeNewValues(page.form, voucher))
-  table.add('saved line', describeNewValues(typedLine, details[0] ?? {}))
+  table.add('saved fields', ...describeNewValues(page.form, voucher))
+  table.add('saved line', ...describeNewValues(typedLine, details[0] ?? {}))
 }

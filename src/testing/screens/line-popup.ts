@@ -43,6 +43,9 @@ export function describeLinePopup(table: ScreenTable, page: PopupOwner, line: Go
       table.addDifferences(`popup with ${name} ${value}`, describePopup(popup), texts)
     }
   }
+  const allSettings = Object.fromEntries(settingNames.map(name => [name, true]))
+  page.settingForm = { ...settings, ...allSettings }
+  table.addDifferences('popup with all these settings', describePopup(popup), texts)
   page.settingForm = settings
 
   addHiddenPrices(table, 'popup', () => describePopup(popup))

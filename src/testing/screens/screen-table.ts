@@ -65,14 +65,10 @@ export function isNotZero(text: string): boolean {
   return /[^0./%元* ]/.test(value)
 }
 
-/** Returns the fields that are new or different in `after`. */
-export function describeNewValues(before: object, after: object): string {
+/** Returns the fields that are new or different in `after`, with their values. */
+export function describeNewValues(before: object, after: object): string[] {
   const oldValues = new Map(Object.entries(before))
-  const changes = Object.entries(after).filter(
-    ([field, value]) => value !== oldValues.get(field) && value !== undefined,
-  )
-  return changes
-    .map(([field, value]) => `${field} ${JSON.stringify(value)}`)
-    .sort()
-    .join(', ')
+  const newEntries = Object.entries(after).filter(([field, value]) => value !== oldValues.get(field))
+  const setEntries = newEntries.filter(([, value]) => value !== undefined)
+  return setEntries.map(([field, value]) => `${field} ${JSON.stringify(value)}`).sort()
 }
