@@ -37,9 +37,7 @@ const INTRODUCTION = `What users see in the lists and editors of this area, and 
   save changes.
 `
 
-const howToUpdate = (
-  area: string,
-) => `The screens in src/pages/${area} have changed. If the new texts are right, update the table:
+const HOW_TO_UPDATE = `What these screens show or send has changed. If the new texts are right, update the table:
 npx vitest run src/pages/screens.test.ts -u
 `
 
@@ -50,7 +48,7 @@ const areas = [...new Set(folders.map(folder => folder.split('/')[0]!))]
 /** Screens that aren't the list or editor of a feature folder. */
 const otherScreens: Readonly<Record<string, (table: ScreenTable) => Promise<void>>> = {
   delivery: describeTasks,
-  goodsManagement: describeOtherPriceScreens,
+  goodsManagement: describeProductListsAndCollections,
   memberMall: describeOrderPreparation,
   storeAllocation: describeTransferReview,
   wholesaleMall: describeWholesaleOrder,
@@ -65,7 +63,7 @@ test.each(areas)('the screens in src/pages/%s show the texts in screens.txt', as
     if (editorFolders.includes(folder)) await describeEditor(table, await openEditor(folder))
   }
   await otherScreens[area]?.(table)
-  await expect(INTRODUCTION + table, howToUpdate(area)).toMatchFileSnapshot(`${area}/screens.txt`)
+  await expect(INTRODUCTION + table, HOW_TO_UPDATE).toMatchFileSnapshot(`${area}/screens.txt`)
 })
 
 /** The documents of some editors are in the list of another feature. The definition of their own list is then empty. */
@@ -76,7 +74,7 @@ async function describeTransferReview(table: ScreenTable): Promise<void> {
   await describeEditor(table, await openEditor('storeAllocation/transfersDeliveryManage', { confirm: 'true' }))
 }
 
-async function describeOtherPriceScreens(table: ScreenTable): Promise<void> {
+async function describeProductListsAndCollections(table: ScreenTable): Promise<void> {
   const screen = openScreen('/pages/goodsManagement/lsGoods/index', { id: '1001' })
   const otherLists = {
     categories: new CategoryList(screen),
