@@ -122,7 +122,9 @@ async function describeSourceDocumentsPicker(table: ScreenTable, page: DocumentE
   const { rows, fields = [], chosen = [], ...otherProps } = props
   const enabledFields = fields.filter(({ isEnabled }) => isEnabled?.({ centreId: '?' }) ?? true)
   table.add('picker', ...enabledFields.map(field => field.placeholder), JSON.stringify(otherProps))
-  table.add('chosen in picker', ...chosen.map(({ id, no }) => `${id} ${no}`))
+  const describeChosen = ({ id, no, merchantId, warehouseId }: Partial<DocumentRow>) =>
+    JSON.stringify({ id, no, merchantId, warehouseId })
+  table.add('chosen in picker', ...chosen.map(describeChosen))
 
   const document: DocumentRow = { ...exampleValues, id: '1', no: '{no}' }
   table.add(
