@@ -39,7 +39,7 @@ const createLevelFields = (
  * Returns a product's initial prices, deduction rates (the percentage of the sales that the store keeps) and points. `price` is the retail
  * price.
  */
-function getInitialPrices(goods: Goods): Row {
+function calculateInitialPrices(goods: Goods): Row {
   const price = Number(goods.salePrice)
   return {
     ...{ price, wxPrice: Number(goods.wxPrice), lowestPrice: price, purchasePrice: goods.purchasePrice },
@@ -54,6 +54,14 @@ function getInitialPrices(goods: Goods): Row {
     ...createLevelFields('ladderPrice', 1, 1, 5, level => price * (1 - level * 0.03)),
     ...createLevelFields('ladderPoint', 1, 1, 5, level => 12 - level),
   }
+}
+
+const initialPrices = new WeakMap<Goods, Row>()
+/** Returns the same as `calculateInitialPrices`. Remembers the result, because the examples of each desk need it thousands of times. */
+function getInitialPrices(goods: Goods): Row {
+  const prices = initialPrices.get(goods) ?? calculateInitialPrices(goods)
+  initialPrices.set(goods, prices)
+  return prices
 }
 
 /** Returns the current prices, deduction rates and points of a product, with the field names that price documents use. */
