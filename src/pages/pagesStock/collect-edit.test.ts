@@ -204,13 +204,14 @@ describe('quantity, price and amount of a line', () => {
 test('choosing a supplier or centre without a price keeps a typed price, but no supplier gets the price of a centre', async () => {
   await desk.sendCommand('on', {
     path: 'selectGoodsCentres',
-    reply: { status: 2000, content: [{ centreName: '城北' }] },
+    reply: { status: 2000, content: [{ centreId: '9', centreNo: 'C9', centreName: '城北' }] },
   })
   const { popup: own, choose: turn } = await openPopup('订货采集', { ...bought, price: 5, deliveryPrice: 0 })
   await Promise.all([turn('供货机构'), answerDialog(SelectSupplier, { supplierName: '金穗', purchasePrice: 50 })])
   await Promise.all([turn('本次模式'), answerDialog(SelectCustomer, { value: '0' })])
   await Promise.all([turn('供货机构'), answerDialog(SelectCustomer, { value: '0' })])
-  expect(own.goodMsg).toMatchObject({ goodsDeliveryMode: 1, centreName: '城北', price: 5, deliveryPrice: 0 })
+  const centre = { centreId: '9', centreNo: 'C9', centreName: '城北' }
+  expect(own.goodMsg).toMatchObject({ goodsDeliveryMode: 1, ...centre, price: 5, deliveryPrice: 0 })
 
   const byCentre = { ...delivered, count: '10', price: 5, amount: 50, newPurchasePrice: 4 }
   const { popup, type, choose } = await openPopup('订货采集', byCentre)
@@ -260,7 +261,9 @@ test('a line needs a delivery mode and, without a distribution centre, a supplie
   expect(valueList[0]?.text).toBe(popup.goodMsg.centreName)
   await popup.changeValue('enter')
   expect(page.tableData).toMatchObject([{ goodsDeliveryMode: 1, centreName: valueList[0]?.text, count: '3' }])
-  expect(Number(page.tableData[0]?.price)).not.toBe(4)
+  const [{ price, deliveryPrice } = {}] = page.tableData
+  expect(Number(price)).not.toBe(4)
+  expect(Number(deliveryPrice)).toBe(Number(price))
 })
 
 test('if the distribution centres cannot be loaded, the user sees an error instead of an empty list', async () => {
@@ -289,8 +292,9 @@ test('lines of a distribution centre count in the total quantity, but not in the
 })
 
 test('an order asks about lines without a quantity before an approval, a return before a save', async () => {
+  // the server sends an amount of 0 if nobody has entered one
   const lines = [
-    { ...bought, count: '1', price: '5', amount: '5.00' },
+    { ...bought, count: '1', price: '5', amount: 0 },
     { ...delivered, count: 0 },
   ]
   const order = await createFilledDocument('订货采集', lines)

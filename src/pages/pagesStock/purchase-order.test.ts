@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { DateHelper, getToday } from '@/common/date-helper'
 import { getUserInfo } from '@/common/session'
-import { APPROVE, type GoodsLine, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
+import { APPROVE, EDITING, type GoodsLine, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
@@ -273,6 +273,10 @@ test('a save asks about products that are already on their way, an approval abou
     expect((await answerDialog(SupNoEqGoods, true)).tableData).toMatchObject([{ goodsItemId: '1044' }])
     expect(await answerQuestion(false)).toContain('确定审核')
     await audited
+    // after a server task has failed to approve it, the order must be saved again
+    await desk.sendCommand('task', { on: 'audit', polls: 0, code: -1 })
+    await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
+    expect(page.state).toBe(EDITING)
     // a question that the user has confirmed isn't asked again
     await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
     expect(page.state).toBe(READ_ONLY)

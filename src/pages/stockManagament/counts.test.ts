@@ -9,6 +9,7 @@ import type { LinePopup } from '@/documents/goods/line-popup'
 import { dialogs } from '@/platform/dialogs'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
+import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { SelectBatch, SelectDocuments, SelectGoods, SelectMerchant, SelectWarehouse } from '@/select-model'
 import {
@@ -86,9 +87,17 @@ test('count for a plan: if the line of a product has a batch and a count of 0, s
 
 test('quick count: without a connection, the last digits of a barcode still open a line of the document', async () => {
   const page = await createFilledDocument('fastCheck', [biscuit, other])
-  await desk.sendCommand('on', { path: 'selectGoods', drop: true, times: 2 })
+  await desk.sendCommand('on', { path: 'selectGoods', drop: true })
   await page.scanGoods('999')
   expect([overlay.toast, dialogs]).toEqual(['查询失败：999', []])
+  // neither does another product that merely contains the code replace the line
+  const content = [{ ...biscuit, goodsItemId: '1049', no: '103400', code: '' }]
+  await desk.sendCommand('on', { path: 'selectGoods', reply: { status: 2000, success: true, content: { content } } })
+  const similar = page.scanGoods('034')
+  expect((await waitForPopup()).operation.index).toBe(1)
+  dialogs[0]?.close()
+  await similar
+  await desk.sendCommand('on', { path: 'selectGoods', drop: true })
   const scanned = page.scanGoods('034')
   expect((await waitForPopup()).operation.index).toBe(1)
   dialogs[0]?.close()
@@ -146,6 +155,7 @@ test('a plan sets organisation and warehouse; lines stay, but lose location and 
   const placed = { ...biscuit, locationId: 'A1', batchNo: 'P1' }
   const preVoucherInfos = '[{"id":"7","no":"YP7"}]'
   const page = await createFilledDocument('inventoryOrder', [placed], { preVoucherInfos })
+  const moving = { warehouseId: '1114', warehouseName: '周转仓', locationManage: 2, hasBatch: true }
   const plan = {
     id: '9',
     no: 'PD9',
@@ -155,16 +165,22 @@ test('a plan sets organisation and warehouse; lines stay, but lose location and 
   }
   await Promise.all([
     pick(page, '盘点批号'),
-    answerDialog(SelectDocuments, [{ ...plan, warehouseId: '1111', warehouseName: '门店仓' }]),
+    answerDialog(SelectDocuments, [{ ...plan, ...moving, warehouseId: '1111', warehouseName: '门店仓' }]),
   ])
   expect(page.tableData).toEqual([placed])
-  const moving = { warehouseId: '1114', warehouseName: '周转仓', locationManage: 2, hasBatch: true }
-  await Promise.all([
+  const [, , question] = await Promise.all([
     pick(page, '盘点批号'),
-    answerDialog(SelectDocuments, [{ ...plan, id: '10', ...moving }]),
-    answerQuestion(true),
+    answerDialog(SelectDocuments, [{ ...plan, id: '10', ...moving, batchOutWay: { key: 'BO' } }]),
+    answerDialog(QuestionDialog, true),
   ])
-  expect(page.form).toMatchObject({ checkVoucherNo: 'PD9', planType: 'YY', planTypeText: '营业盘点', ...moving })
+  expect(question).toMatchObject({
+    text: '已录入的商品将计入人民路店的周转仓，已选择的库位和批次会清除，是否继续?',
+    isDestructive: true,
+  })
+  expect(page.form).toMatchObject({
+    ...{ checkVoucherId: '10', checkVoucherNo: 'PD9', planType: 'YY', planTypeText: '营业盘点' },
+    ...{ ...moving, warehouseBatchOutWay: 'BO' },
+  })
   expect(page.tableData).toMatchObject([{ count: '1.333', locationId: '', batchNo: '' }])
   // the pre-counts stay chosen, because the document still has their lines
   expect(page.form.preVoucherInfos).toBe(preVoucherInfos)
@@ -204,7 +220,7 @@ test('pre-counts replace the lines after a question, but not if their lines cann
     voucher: header,
     details: [{ goodsItemId: '1044', count: 3 }],
   })
-  const page = await createFilledDocument('inventoryOrder', [biscuit])
+  const page = await createFilledDocument('inventoryOrder', [biscuit], { checkVoucherId: '9' })
   const take = () => Promise.all([pick(page, '预盘单'), answerDialog(SelectDocuments, [{ id, no }])])
   await desk.sendCommand('on', { path: 'selectCheckPreGoods', reply: { status: 500, message: '服务器繁忙' } })
   await take()
@@ -212,6 +228,7 @@ test('pre-counts replace the lines after a question, but not if their lines cann
 
   await Promise.all([take(), answerQuestion(true)])
   expect(page.tableData).toMatchObject([{ goodsItemId: '1044', count: 3 }])
+  expect((await desk.getRequests('selectCheckPreGoods')).at(-1)?.query).toEqual({ voucherId: '9', perIds: id })
   await page.saveOrder(SAVE)
   const again = pick(page, '预盘单')
   expect(await answerDialog(SelectDocuments)).toMatchObject({

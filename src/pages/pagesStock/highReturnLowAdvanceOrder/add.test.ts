@@ -99,12 +99,17 @@ describe('one quantity with two prices', () => {
   ])('with the prices %o and the price basis "%s", both sides start at %s', async (prices, supPriceSetting, price) => {
     const page = await createFilledDocument()
     await page.apply({ settings: { supPriceSetting } })
-    expect(openLinePopup(page, { ...biscuits, ...prices }).goodMsg).toMatchObject({ outPrice: price, inPrice: price })
+    const { goodMsg } = openLinePopup(page, { ...biscuits, ...prices, salePrice: 8 })
+    expect(goodMsg).toMatchObject({ outPrice: price, inPrice: price, salePrice2: 8 })
   })
 })
 
 test('3 pieces at 2.50 and 2.00 cost 7.50 and 6.00 on the screen, in the save and after it', async () => {
-  const page = await createFilledDocument([three, { ...biscuits, count: 0 }])
+  // the supplier's open orders don't matter here
+  const page = await createFilledDocument([
+    { ...three, noArrival: 1 },
+    { ...biscuits, count: 0 },
+  ])
   const totals = ['3.000', '7.50', '6.00']
   expect(page.totals.map(total => total.text)).toEqual(totals)
   const saved = page.saveOrder(SAVE)

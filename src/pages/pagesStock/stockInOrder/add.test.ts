@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { getToday } from '@/common/date-helper'
-import { type GoodsLine, SAVE, SAVED, type VoucherSettings } from '@/common/voucher'
+import { APPROVE, type GoodsLine, SAVE, SAVED, type VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
@@ -105,13 +105,18 @@ test('after a validation error, the typed price also applies to the next quantit
 })
 
 test('3 pieces at 2.50 cost 7.50 on the screen, in the save and after it', async () => {
-  const page = await receipt()
+  const page = await receipt({ storeInOrderChangePurchasePrice: 'true' } as never)
   await enterLine(page, biscuit, { count: '3', price: '2.5' })
   const shownAs = () => [page.getColumnTexts(page.tableData[0]!).right, page.totals.map(total => total.text)[1]]
   expect(shownAs()).toEqual(['7.50', '7.50'])
   await page.saveOrder(SAVE)
   expect((await saveBody()).details).toMatchObject([{ count: '3', price: '2.5000', amount: '7.50' }])
   expect([page.state, ...shownAs()]).toEqual([SAVED, '7.50', '7.50'])
+
+  // after a server task has approved the receipt, its prices can become the default ones
+  await desk.sendCommand('task', { on: 'audit', polls: 0 })
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
+  expect(await answerQuestion(false)).toBe('是否将本次明细中的商品采购进价调整为默认进货价')
 })
 
 test.each<{ what: string; goods: GoodsLine; typed: TypedValues; stored: boolean; price: unknown }>([
@@ -158,7 +163,7 @@ test.each<{ what: string; goods: GoodsLine; typed: TypedValues; stored: boolean;
     price: '99.0000',
   },
 ])('limit for the rise of a price: $what', async ({ goods, typed, stored, price }) => {
-  const result = await enterLine(await receipt(), { ...biscuit, ...goods }, typed)
+  const result = await enterLine(await receipt(), { ...biscuit, purchasePrice: 4.9, ...goods }, typed)
   expect([result.stored, result.line.price]).toEqual([stored, price])
   if (!stored) expect(overlay.toast).toBe('该商品的采购单价高于进货价调整比例10%')
 })
@@ -259,7 +264,16 @@ describe('with purchase orders', () => {
   })
 
   test('scanning a product of two orders opens the line that has no quantity yet', async () => {
-    const page = await receipt({ voucherQualityPeriod: 'false' } as never)
+    const page = await receipt({ voucherQualityPeriod: 'false' } as never, [
+      { ...biscuit, goodsItemId: '1043', count: 1 },
+    ])
+    page.goAdd()
+    // without an order, the user is asked before a product gets a second line
+    expect(await Promise.all([answerQuestion(false), page.scanGoods('6901100000027')])).toEqual([
+      '当前商品已存在,您确定要添加吗?',
+      undefined,
+    ])
+    page.tableData = []
     const place = { supplierId: '2003', merchantId: '111', warehouseId: '1111', warehouseName: '门店仓' }
     const orders = [await order([{ goodsItemId: '1043', count: 10 }]), await order([{ goodsItemId: '1043', count: 5 }])]
     const picked = page.selectDkRow(page.headerRows[0]!)

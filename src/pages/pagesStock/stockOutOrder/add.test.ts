@@ -45,7 +45,7 @@ describe('quantity, price and amount of a returned line', () => {
   test.each<{ what: string; typed: TypedValues; gives: GoodsLine }>([
     {
       what: 'the old quantity returns if the field is left empty',
-      typed: { count: ['3', ''] },
+      typed: { count: ['3', ''], price: [] },
       gives: { count: 5, price: '2.0000', amount: 10 },
     },
     {
@@ -86,7 +86,7 @@ describe('from a receipt', () => {
     const { id, no } = await desk.sendCommand('document', {
       voucherType: 'SL_STORE_IN',
       voucher: { supplierId: '2005', merchantId: '111', warehouseId: '1113', state: 'AUDIT' },
-      details: [{ goodsItemId: '1043', count: 10, price: 4 }],
+      details: [{ goodsItemId: '1043', count: 10, giftCount: 2, totalCount: 120, price: 4 }],
     })
     const page = await createFilledDocument([{ ...biscuit, count: '1' }], settings)
     const pick = async () => {
@@ -114,7 +114,9 @@ describe('from a receipt', () => {
       ...{ storeInVoucherNo: no, supplierId: '2005', paymentTime: getPaymentDate('DATE', 5) },
       ...{ warehouseName: '冷藏仓', hasBatch: true },
     })
-    expect(page.tableData).toMatchObject([{ count: 10, saleCount: 10, price: 4 }])
+    expect(page.tableData).toMatchObject([{ count: 10, saleCount: 10, giftCount: 0, price: 4 }])
+    // the quantity in base units included the free items
+    expect(page.tableData[0]?.totalCount).toBeUndefined()
     expect([page.isProductPickerHidden, page.isLookupLimitedToLines]).toEqual([true, false])
     expect([page.canDeleteLine(page.tableData[0]!), page.canDeleteLine(biscuit)]).toEqual([true, true])
     await page.apply({ settings: { storeOutOrderInGoodsDelete: false, storeOutOrderInGoodsAdd: true } })

@@ -35,6 +35,8 @@ test('going to the lines loads the products of a typed code, with the quantities
   const page = await opened()
   field(page).setValue?.(page, 'A1 ')
   expect([page.state, page.form.takeCode]).toEqual([EDITING, undefined])
+  const order = { billNo: 'XS77', saleTime: '2026-12-01 08:05' }
+  await desk.sendCommand('on', { path: 'queryOrderByTakeCode', merge: true, reply: { content: { order } } })
   await page.goAdd()
   expect([page.hasEntry, counts(page)]).toEqual([
     false,
@@ -52,7 +54,10 @@ test('going to the lines loads the products of a typed code, with the quantities
   await typeIntoField(popup, 'count', '1', 'enter')
   await page.saveOrder(SAVE)
   const { body } = (await desk.getRequests('vouchers/create')).find(({ method }) => method === 'POST') ?? {}
-  expect(body.voucher).toMatchObject({ takeCode: 'A1', saleVoucherType: 'SL_SALE', platform: 'XCX' })
+  expect(body.voucher).toMatchObject({
+    ...{ takeCode: 'A1', saleVoucherType: 'SL_SALE', platform: 'XCX', saleTime: '2026-12-01 08:05:00' },
+    ...{ saleVoucherNo: 'XS77', orderNo: 'XS77' },
+  })
   // looking up an empty code changes nothing
   field(page).setValue?.(page, '')
   await field(page).buttons?.[0]?.run(page)
@@ -92,6 +97,9 @@ test('code and lines only change together', async () => {
     return field(page).buttons?.[1]?.run(page)
   }
   const held = () => [field(page).getValue?.(page), page.form.takeCode, page.tableData.length]
+  // the user can correct a mistyped code
+  await look('C3')
+  expect([overlay.toast, ...held()]).toEqual(['核销码不存在', 'C3', undefined, 0])
   await look('A1')
   await look('C3')
   expect([overlay.toast, ...held()]).toEqual(['核销码不存在', 'A1', 'A1', 2])

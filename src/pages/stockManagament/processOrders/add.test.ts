@@ -135,6 +135,18 @@ test('another warehouse changes the cost of a material, and clears its batch and
   expect(overlay.toast).toBe('请选择批次号')
   expect([page.tableData[0], page.getWarehousesRequiringLocation(popup.goodMsg).length]).toEqual([stored, 1])
 
+  // if the user returns to the old warehouse, the late response for another one changes nothing
+  await desk.sendCommand('on', {
+    path: 'selectGoods',
+    delay: 200,
+    reply: { success: true, content: [{ stockCost: 1 }] },
+  })
+  const unwanted = warehouse?.openPicker?.()
+  await answerDialog(SelectWarehouse, cold)
+  await Promise.all([warehouse?.openPicker?.(), answerDialog(SelectWarehouse, moving)])
+  await unwanted
+  expect(popup.goodMsg).toMatchObject({ warehouseName: '周转仓', price: 6 })
+
   // the amount is calculated from the new cost, and not the cost from the old amount
   const shelves = { ...cold, id: '1112', name: '货架仓', hasBatch: false }
   await desk.sendCommand('on', { path: 'selectGoods', reply: { success: true, content: [{ stockCost: 6 }] } })
@@ -149,11 +161,11 @@ test('choosing another finished product clears the location, choosing the same o
   const choose = async (goodsId: string) => {
     const row = page.headerRows.find(({ label }) => label === '成品商品')!
     await Promise.all([page.selectDkRow(row), answerDialog(SelectGoods, { goodsId, name: '礼盒' })])
-    return [page.form.goodsId, page.form.locationName]
+    return [page.form.goodsId, page.form.locationId, page.form.locationName]
   }
   expect([await choose('1159'), await choose('1160')]).toEqual([
-    ['1159', 'A7'],
-    ['1160', ''],
+    ['1159', '7', 'A7'],
+    ['1160', '', ''],
   ])
 })
 

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import { APPROVE, type GoodsLine, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
+import ChangedProductsDialog from '@/documents/goods/DkCkOdGoods.vue'
 import { overlay } from '@/platform/overlay'
 import { SelectCustomer, SelectWarehouse } from '@/select-model'
 import { answerDialog, answerQuestion, enterLine, openEditor, useStandInServer } from '@/testing/desk'
@@ -38,20 +39,21 @@ test('adjustments use their own server path, and cannot take more than the stock
   const sent = (await desk.getRequests('storeAdjustOrders/create')).filter(request => request.method === 'POST')
   expect(sent[0]?.body).toMatchObject({
     state: 'NOAUDIT',
-    type: 'MINUSSTORE',
+    ...{ type: 'MINUSSTORE', orderType: 2, storeType: 1 },
     detailList: [{ priceYuan: '2.00', count: '3' }],
   })
   await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
-  expect([page.state, page.form.state]).toEqual([READ_ONLY, 'AUDIT'])
+  expect([page.state, page.form.state, Number(page.tableData[0]?.price)]).toEqual([READ_ONLY, 'AUDIT', 2])
 })
 
 test('opening and confirming a saved line keeps its exact price', async () => {
   const page = await openEditor<StockAdjustment>('stockManagament/stockAdjust')
   await page.init()
-  page.tableData = [{ goodsItemId: '1041', count: 480, price: 7.7083, amount: 3700 }]
+  page.tableData = [{ goodsItemId: '1041', count: 480, giftCount: 2, ratio: 12, price: 7.7083, amount: 3700 }]
   await enterLine(page, page.tableData[0]!)
   await enterLine(page, page.tableData[0]!, { count: '240' })
-  expect(page.tableData).toMatchObject([{ price: '7.70833333', amount: '1850.00' }])
+  // the stock changes by 242 boxes of 12 pieces
+  expect(page.tableData).toMatchObject([{ price: '7.70833333', amount: '1850.00', stockCount: 2904 }])
 })
 
 test('the stock of the old warehouse no longer limits a line after a change of warehouse', async () => {
@@ -77,6 +79,23 @@ test('a response without lines counts as a failed load, because a save would del
   expect([await page.init(), page.loading, await page.init(), page.loading]).toEqual([false, 'failed', true, 'done'])
 })
 
+test('an opened adjustment shows which products have changed, and the task that is still saving it', async () => {
+  const details = [{ goodsId: '1001', goodsItemId: '1041', name: '饼干', count: 1 }]
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_STORE_ADJUST', voucher: {}, details })
+  const path = 'storeAdjustOrders/create'
+  await desk.sendCommand('on', { path, reply: { content: { changeData: { dels: [{ id: '1001' }] } } }, merge: true })
+  const page = await openEditor<StockAdjustment>('stockManagament/stockAdjust', { id })
+  const [shown] = await Promise.all([answerDialog(ChangedProductsDialog), page.init()])
+  expect(shown).toMatchObject({ changeData: { dels: [{ id: '1001' }] } })
+
+  await desk.sendCommand('on', { path, reply: { content: { taskId: '55' } }, merge: true })
+  const failed = { status: 2000, content: { code: -1, msg: '库存不足' } }
+  await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: failed })
+  await page.init()
+  expect(page.serverTask?.id).toBe('55')
+  await vi.waitFor(() => expect(overlay.toast).toBe('库存不足'), 5000)
+})
+
 test('quantities in boxes are compared with the stock in base units; an unknown stock is no limit', async () => {
   const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '1', type: 'MINUSSTORE' }
   const details = [{ goodsItemId: '1046', ratio: 24, count: 2, sysStockCount: 47 }]
@@ -87,6 +106,12 @@ test('quantities in boxes are compared with the stock in base units; an unknown 
   expect(
     [line, { ...line, sysStockCount: 48 }, { ...line, sysStockCount: null }].map(one => page.getLineColourClass(one)),
   ).toEqual(['missing', '', ''])
+  // only some types of adjustments reduce the stock
+  const colours = ['YICHUOUT', 'LINGYONGOUT', 'MINUSSTORE', 'GIFTOUT', 'ADDSTORE'].map(type => {
+    page.form.type = type
+    return page.getLineColourClass(line)
+  })
+  expect(colours).toEqual(['missing', 'missing', 'missing', 'missing', ''])
 })
 
 test.each([

@@ -78,6 +78,8 @@ test('a scanned product gets its stock cost as price and a location in each ware
   const { popup } = (await waitForDialog(ControlGood)).props as unknown as { popup: WarehouseTransferPopup }
   popup.setInitialValues()
   const { stockCost, inLocationId = '', locationId = '' } = popup.goodMsg
+  const { inLocationName, inLocationNo, locationName, locationNo } = popup.goodMsg
+  expect([inLocationName, inLocationNo, locationName, locationNo]).toEqual(['A19', 'KW119', 'A26', 'KW126'])
   expect([popup.goodMsg.price, inLocationId.slice(0, 4), locationId.slice(0, 4)]).toEqual([stockCost, '1124', '1114'])
   const [{ query } = {}] = await desk.getRequests('goods/selectGoods')
   expect(query).toMatchObject({
