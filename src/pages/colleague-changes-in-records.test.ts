@@ -77,6 +77,7 @@ type Changed = Fields | Promise<Fields>
 test.each<[what: string, new (screen: Screen) => RecordEdit<object>, id: string, () => Changed, () => Changed]>([
   ['a picture', GoodsEdit, '1001', () => ({ shelfFace: 9 }), () => ({ img: 'new.png' })],
   ['barcodes', GoodsEdit, '1001', () => ({ price: '5.700' }), () => ({ code: '6901234567892' })],
+  ['a category', GoodsEdit, '1001', () => ({ stockCount: 9 }), () => ({ categoryId: '9', categoryName: '新分类' })],
   ['an application', ApplicationEdit, '6001', () => ({ checkTime: 'now' }), () => ({ img: 'new.png' })],
   // documents change the prices in a stored collection
   [

@@ -213,6 +213,44 @@ test('a save stops if it can’t look for colleagues’ changes; the user’s ow
   expect((await saved()).map(({ body }) => body.goodsSpec)).toEqual(['120g', '100g'])
 })
 
+test('if the session ends during a save, nothing is sent, and the sign-in screen stays open', async () => {
+  const endSession = () => {
+    for (const leave of screens.at(-1)!.onLeave) leave()
+  }
+  const change = async () => {
+    await isNow(begun)
+    const page = await open('1001')
+    page.setFields({ goodsSpec: '120g' })
+    return page
+  }
+  const page = await change()
+  const { length } = await desk.getRequests('1001/update')
+  const reply = { status: 2000, content: { formData: begun } }
+  await desk.sendCommand('on', { method: 'GET', path: '1001/update', delay: 100, reply })
+  const saving = page.saveGoods()
+  await vi.waitUntil(async () => (await desk.getRequests('1001/update')).length > length)
+  endSession()
+  await saving
+
+  const asking = await change()
+  await isNow({ ...begun, price: 99.9 })
+  const askedSave = asking.saveGoods()
+  const question = await waitForDialog(QuestionDialog)
+  endSession()
+  question.close()
+  await askedSave
+  expect([await saved(), screens.at(-1)?.path]).toEqual([[], path])
+
+  const sending = await change()
+  await isNow(begun)
+  await desk.sendCommand('on', { method: 'PUT', path: '1001/update', delay: 100, reply: { status: 2000 } })
+  const sentSave = sending.saveGoods()
+  await vi.waitUntil(async () => (await saved()).length > 0)
+  endSession()
+  await sentSave
+  expect(screens.at(-1)?.path).toBe(path)
+})
+
 test('a number that the server now sends as a string doesn’t count as changed', async () => {
   await isNow({ ratio: 8 })
   const page = await open('1001')
@@ -226,7 +264,7 @@ test('a number that the server now sends as a string doesn’t count as changed'
 test('passwords are never stored on the phone, neither the typed one nor the old one', async () => {
   await isNow({ password: 'old-secret' })
   const page = await open('1001')
-  page.setFields({ password: 'new-secret', repass: 'new-secret' })
+  for (const field of ['password', 'repass']) page.enterValue(secret(field), 'new-secret')
   await new Promise(resolve => setTimeout(resolve, 350))
   expect(getEditorDrafts(path)).toEqual([])
   page.setFields({ unit: '盒' })
@@ -263,15 +301,16 @@ test('a restored draft asks for the typed password again, and a save without it 
 test('a form that stays open after a save compares later changes with the saved record', async () => {
   await isNow({ goodsSpec: '74g' })
   const page = await open('1001')
-  page.setFields({ goodsSpec: '60g' })
+  page.setFields({ goodsSpec: '60g', unit: '盒' })
   page.hasUnsavedChanges = false
-  await isNow({ goodsSpec: '60g' })
+  await isNow({ goodsSpec: '60g', unit: '盒' })
   await page.getData()
   page.setFields({ goodsSpec: '74g' })
   await draft()
-  await isNow({ goodsSpec: '60g' })
+  // a colleague's change of another field needs no question
+  await isNow({ goodsSpec: '60g', unit: '箱' })
   const again = await resume()
-  await vi.waitFor(() => expect(again.form.goodsSpec).toBe('74g'))
+  await vi.waitFor(() => expect(again.form).toMatchObject({ goodsSpec: '74g', unit: '箱' }))
 })
 
 test('the draft of a deleted record can still be viewed', async () => {
@@ -291,7 +330,10 @@ test('a first save without a response is remembered, even after a rejected save 
   page.setFields({ name: '苏打饼', unit: '盒' })
   await desk.sendCommand('on', { method: 'POST', path: 'goods/create', drop: true })
   await page.saveGoods()
+  expect(overlay.toast).toBe('未收到保存结果，可能已保存成功')
   await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ unconfirmed: true }]))
+  // leaving the form now doesn't discard anything
+  await page.goBack()
 
   const again = await resume()
   await vi.waitFor(() => expect(again.form.name).toBe('苏打饼'))
