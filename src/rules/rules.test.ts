@@ -8,11 +8,14 @@ import {
   reconcilePriceWithAmount,
   sum,
 } from './amounts'
+import { getPriceSource } from './batches'
 import { findBestMatchIndex } from './best-match'
-import { findOtherProductAtLocation, removeLocationAndBatch } from './locations'
+import { findOtherProductAtLocation, getLocationKindSuffix, removeLocationAndBatch } from './locations'
 import { getMergeKey, mergeLines } from './merging'
 import { getPaymentDate } from './pay-date'
+import { isMobileNumber } from './phone-numbers'
 import { getInitialPrice } from './price-basis'
+import { getQuantityLabel } from './weights'
 
 describe('price and amount are made consistent when a line is confirmed', () => {
   test.each<[string, GoodsLine, boolean, Partial<GoodsLine>]>([
@@ -100,15 +103,15 @@ test.each([
 
 test('the first of the merged lines gets the totals and keeps its position, and the original lines stay unchanged', () => {
   const lines: GoodsLine[] = [
-    { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', name: 'first', salePrice2: 9 },
+    { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', name: 'first', salePrice2: 9, purchaseCount: 3 },
     { goodsItemId: 'b', price: 5, count: '1', amount: '5.00' },
     // the same price in the formats of the popup and the server
-    { goodsItemId: 'a', price: '5.0000', count: '0.2', name: 'second', salePrice: 8, salePrice2: 0 },
+    { goodsItemId: 'a', price: '5.0000', count: '0.2', name: 'second', salePrice: 8, salePrice2: 0, purchaseCount: 2 },
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', productTime: '2026-01-01' },
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', batchNo: 'B' },
   ]
   expect(mergeLines(lines, getMergeKey)).toEqual([
-    { goodsItemId: 'a', price: 5, count: 1.2, amount: 6, name: 'first', salePrice2: 9 },
+    { goodsItemId: 'a', price: 5, count: 1.2, amount: 6, name: 'first', salePrice2: 9, purchaseCount: 5 },
     lines[1],
     lines[3],
     lines[4],
@@ -145,4 +148,26 @@ test('a location can hold only one product, and a missing location is no conflic
     locationId: '',
     batchNo: '',
   })
+})
+
+test('quantities are called a weight if their unit is one, however it is written', () => {
+  const labels = ['kg', ' Kg ', '500g', '斤', '筐', undefined].map(getQuantityLabel)
+  expect(labels).toEqual(['重量', '重量', '重量', '重量', '数量', '数量'])
+})
+
+test('mobile numbers are recognized with or without country code, spaces and dashes', () => {
+  const numbers = ['19800138000', '+86 138-0013 8000', '13000138000', '12800138000', '1380013800', '021-5555 6666']
+  expect(numbers.map(isMobileNumber)).toEqual([true, true, true, false, false, false])
+})
+
+test.each<[GoodsLine, string]>([
+  [{ price: 3 }, 'unknown'],
+  [{ price: 3, ownPrice: null }, 'other'],
+  [{ price: '3', ownPrice: 5 }, 'batch'],
+  // the user may give the product away
+  [{ price: 0, ownPrice: 5 }, 'unknown'],
+])('the price of the line %o comes from: %s', (line, source) => expect(getPriceSource(line)).toBe(source))
+
+test('the name of a warehouse tells whether its locations are fixed or change', () => {
+  expect([undefined, 0, '0', 1, '2'].map(getLocationKindSuffix)).toEqual(['', '', '', '（固）', '（动）'])
 })
