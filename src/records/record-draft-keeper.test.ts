@@ -213,10 +213,27 @@ test('a save stops if it can’t look for colleagues’ changes; the user’s ow
   expect((await saved()).map(({ body }) => body.goodsSpec)).toEqual(['120g', '100g'])
 })
 
+function endSession(): void {
+  for (const leave of screens.at(-1)!.onLeave) leave()
+}
+
+test('if the session ends while the app asks about a draft, the next visit offers the draft again', async () => {
+  await isNow({ goodsSpec: '100g' })
+  const page = await open('1001')
+  page.setFields({ goodsSpec: '120g' })
+  await draft()
+  await isNow({ goodsSpec: '150g' }, 2)
+  await open('1001')
+  const question = await waitForDialog(QuestionDialog)
+  endSession()
+  question.close()
+  await new Promise(resolve => setTimeout(resolve))
+  const again = await open('1001')
+  await answerQuestion(true)
+  await vi.waitFor(() => expect(again.form.goodsSpec).toBe('120g'))
+})
+
 test('if the session ends during a save, nothing is sent, and the sign-in screen stays open', async () => {
-  const endSession = () => {
-    for (const leave of screens.at(-1)!.onLeave) leave()
-  }
   const change = async () => {
     await isNow(begun)
     const page = await open('1001')
@@ -277,7 +294,12 @@ test('a restored draft asks for the typed password again, and a save without it 
   const page = await open('1001')
   page.setFields({ name: '苏打饼', password: 'new-secret' })
   await draft()
-  await isNow({ password: 'old-secret' }, 4)
+  await isNow({ password: 'old-secret' }, 5)
+  // the user changes something else, and is interrupted again
+  const interrupted = await resume()
+  await vi.waitFor(() => expect(interrupted.fieldToHighlight).toBe('password'))
+  interrupted.setFields({ unit: '盒' })
+  await vi.waitFor(() => expect([...stored.values()].join()).toContain('盒'))
   const again = await resume()
   await vi.waitFor(() => expect([again.fieldToHighlight, overlay.toast]).toEqual(['password', '请重新输入密码']))
   await desk.sendCommand('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
@@ -327,6 +349,8 @@ test('the draft of a deleted record can still be viewed', async () => {
 
 test('a first save without a response is remembered, even after a rejected save and a restart of the app', async () => {
   const page = await open()
+  // the user has already visited one of the fields with defaults
+  page.prefilledFields.delete([...page.prefilledFields][0]!)
   page.setFields({ name: '苏打饼', unit: '盒' })
   await desk.sendCommand('on', { method: 'POST', path: 'goods/create', drop: true })
   await page.saveGoods()

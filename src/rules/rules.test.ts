@@ -99,6 +99,8 @@ test.each([
 ])('the whole stock of %s can be taken by typing the displayed quantity', (stock, ratio, count) => {
   expect(formatStock(stock, ratio)).toBe(count)
   expect([count, Number(count) + 0.0001].map(taken => exceedsStock(taken, ratio, stock))).toEqual([false, true])
+  // a line without a quantity takes nothing, even if the recorded stock is negative
+  expect(exceedsStock(0, ratio, -stock)).toBe(false)
 })
 
 test('the first of the merged lines gets the totals and keeps its position, and the original lines stay unchanged', () => {

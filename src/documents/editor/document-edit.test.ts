@@ -702,7 +702,7 @@ test('waiting codes are reported as not entered if the user goes back to the hea
 })
 
 test('a header field with a key and a text becomes two fields; other objects stay as they are', () => {
-  const header = { batchOut: { key: 'CK', text: '按仓库配置' }, file: { key: 'a.jpg' } }
+  const header = { batchOut: { key: 'CK', text: '按仓库配置' }, batchOutText: 'old', file: { key: 'a.jpg' } }
   expect(flattenEnums(header)).toEqual({ batchOut: 'CK', batchOutText: '按仓库配置', file: { key: 'a.jpg' } })
 })
 
