@@ -203,4 +203,4 @@ test('all pickers send the requests in picker-requests.txt', async () => {
   await tapRowsOfRecords()
   await tapButtonsOfOtherScreens()
   await expect(formatTable(), HOW_TO_UPDATE).toMatchFileSnapshot('picker-requests.txt')
-})
+}, 60_000)

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { watch } from 'vue'
 import type { ResponseEnvelope } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { getEditorDrafts, reloadDrafts } from '@/forms/drafts'
@@ -241,11 +242,8 @@ test('if the session ends during a save, nothing is sent, and the sign-in screen
     return page
   }
   const page = await change()
-  const { length } = await desk.getRequests('1001/update')
-  const reply = { status: 2000, content: { formData: begun } }
-  await desk.sendCommand('on', { method: 'GET', path: '1001/update', delay: 100, reply })
+  await isNow(begun)
   const saving = page.saveGoods()
-  await vi.waitUntil(async () => (await desk.getRequests('1001/update')).length > length)
   endSession()
   await saving
 
@@ -260,12 +258,10 @@ test('if the session ends during a save, nothing is sent, and the sign-in screen
 
   const sending = await change()
   await isNow(begun)
-  await desk.sendCommand('on', { method: 'PUT', path: '1001/update', delay: 100, reply: { status: 2000 } })
-  const sentSave = sending.saveGoods()
-  await vi.waitUntil(async () => (await saved()).length > 0)
-  endSession()
-  await sentSave
-  expect(screens.at(-1)?.path).toBe(path)
+  await desk.sendCommand('on', { method: 'PUT', path: '1001/update', reply: { status: 2000 } })
+  watch(() => sending.sentAt, endSession, { flush: 'sync', once: true })
+  await sending.saveGoods()
+  expect([(await saved()).length, screens.at(-1)?.path]).toEqual([1, path])
 })
 
 test('a number that the server now sends as a string doesn’t count as changed', async () => {
