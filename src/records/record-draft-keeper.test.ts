@@ -274,6 +274,13 @@ test('a number that the server now sends as a string doesn’t count as changed'
   await vi.waitFor(() => expect(again).toMatchObject({ form: { ratio: '8.50', unit: '盒' }, hasUnsavedChanges: true }))
 })
 
+test('choosing the same option again changes nothing', async () => {
+  await isNow({ unit: '盒' })
+  const page = await open('1001')
+  await page.selectDkRow({ label: '单位', field: 'unit', idField: 'unit', openPicker: async () => ({ unit: '盒' }) })
+  expect(page.hasUnsavedChanges).toBe(false)
+})
+
 test('passwords are never stored on the phone, neither the typed one nor the old one', async () => {
   await isNow({ password: 'old-secret' })
   const page = await open('1001')

@@ -112,7 +112,8 @@ test('quick count: without a connection, the last digits of a barcode still open
 })
 
 test('quick count: choosing a product again opens its line without a question', async () => {
-  const page = await createFilledDocument('fastCheck', [other, biscuit])
+  // the first line contains another package of the same product
+  const page = await createFilledDocument('fastCheck', [{ ...biscuit, goodsItemId: '1099' }, biscuit])
   const picked = page.selectGoods()
   const { props, close } = await waitForDialog(SelectGoods)
   expect(await (props.submitChoice as (row: GoodsLine) => Promise<boolean>)(biscuit)).toBe(true)
@@ -210,8 +211,10 @@ test('only open plans can be chosen; if the shop closes for the count, the stock
     ['AUDIT', 'YY', true],
   ].map(([state, planType, hasLock]) => ({ state: { key: state }, planType: { key: planType }, hasLock }))
   expect(rows.map(props.isDisabled as (row: object) => boolean)).toEqual([false, false, true, true])
-  close()
+  // without lines, another warehouse needs no question
+  close([{ id: '9', no: 'PD9', merchantId: '111', warehouseId: '1114' }])
   await choice
+  expect(page.form).toMatchObject({ checkVoucherNo: 'PD9', warehouseId: '1114' })
 })
 
 test('pre-counts replace the lines after a question, but not if their lines cannot be loaded', async () => {

@@ -76,14 +76,14 @@ test.each<{ what: string; line: GoodsLine; count?: string[]; gives: GoodsLine }>
 
 test('a scanned material without a warehouse is taken from the warehouse of the finished product', async () => {
   const page = await createFilledDocument()
-  await page.apply({ header: { merchantId: '112', warehouseId: '1121' } })
+  await page.apply({ header: { merchantId: '112', warehouseId: '1121', warehouseName: '后仓' } })
   page.goAdd()
   // for a product without a warehouse, some servers send the warehouse id 0
   const content = [{ goodsItemId: '1053', warehouseId: '0' }]
   await desk.sendCommand('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
   const scanned = page.scanGoods('2110129000008')
   const { popup } = (await waitForDialog(ControlGood)).props as unknown as { popup: MaterialPopup }
-  expect(popup.goodMsg.warehouseId).toBe('1121')
+  expect(popup.goodMsg).toMatchObject({ warehouseId: '1121', warehouseName: '后仓' })
   dialogs[0]?.close()
   await scanned
 })
