@@ -47,7 +47,6 @@ const getShownValue = (page: Page, row: Row) => (row.getValue ? row.getValue(pag
 function getShownPrices(page: Page): Record<string, number> {
   const rows = getPriceRows(page)
   const shown = Object.fromEntries(rows.map(row => [row.field, toNumber(getShownValue(page, row))]))
-  // biome-ignore lint/complexity/useLiteralKeys: it is protected
   const body = page['createRequestBody']()
   expect(Object.fromEntries(rows.map(({ field }) => [field, toNumber(body[field])]))).toEqual(shown)
   return shown
