@@ -1,46 +1,35 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test } from 'vitest'
-import { type App, createApp, h, nextTick, ref } from 'vue'
+import { h } from 'vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import { markScreenAsTouched } from '@/platform/scans'
 import { MAX_KEY_PAUSE } from '@/platform/stray-scans'
 import { ignoreWindowBlur } from '@/platform/window-blur'
+import { settle, show } from '@/testing/show'
 import ScanField from './ScanField.vue'
 
 ignoreWindowBlur()
 
-let app: App
 afterEach(async () => {
-  app.unmount()
   markScreenAsTouched()
   // text that arrives sooner would be added to the last test's code
   await new Promise(resolve => setTimeout(resolve, MAX_KEY_PAUSE))
 })
-
-const settle = async () => {
-  for (let i = 0; i < 3; i++) await nextTick()
-}
 
 /** Simulates text that arrives through the phone's input method, without key events. */
 const come = (field: Element, data: string, name = 'beforeinput') =>
   field.dispatchEvent(Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data }))
 
 test('a search field keeps its text until the next code replaces it or the user clears it', async () => {
-  const text = ref('')
-  const listens = ref(true)
   const codes: string[] = []
-  let left = 0
-  app = createApp(() =>
-    h(ScanField, {
-      ...{ label: '简码', isSearchField: true, opensPopups: true, isListening: listens.value, modelValue: text.value },
-      'onUpdate:modelValue': value => (text.value = value),
-      onConfirm: code => codes.push(code),
-      onBlur: () => left++,
-    }),
-  )
-  const root = document.body.appendChild(document.createElement('div'))
-  app.mount(root)
-  const field = () => root.querySelector('textarea')!
+  let blurCount = 0
+  const { element, find, props, tap } = show(ScanField, {
+    ...{ label: '简码', isSearchField: true, opensPopups: true, isListening: true, modelValue: '' },
+    'onUpdate:modelValue': (text: string) => (props.modelValue = text),
+    onConfirm: (code: string) => codes.push(code),
+    onBlur: () => blurCount++,
+  })
+  const field = () => find<HTMLTextAreaElement>('textarea')[0]!
   await settle()
 
   field().dispatchEvent(new Event('pointerdown'))
@@ -50,13 +39,13 @@ test('a search field keeps its text until the next code replaces it or the user 
   // a phone call takes the focus from the app's window, but not from the field
   field().dispatchEvent(new FocusEvent('blur'))
   await settle()
-  expect([field().inputMode, field().selectionStart, left]).toEqual(['text', 2, 0])
+  expect([field().inputMode, field().selectionStart, blurCount]).toEqual(['text', 2, 0])
   // some scanners send Enter twice
   for (const value of [1000, 1099]) {
     field().dispatchEvent(Object.defineProperty(new KeyboardEvent('keydown', { key: 'Enter' }), 'timeStamp', { value }))
   }
   await settle()
-  expect([codes, text.value, field().inputMode]).toEqual([['bg'], 'bg', 'none'])
+  expect([codes, props.modelValue, field().inputMode]).toEqual([['bg'], 'bg', 'none'])
   // a later Enter repeats the search
   field().dispatchEvent(
     Object.defineProperty(new KeyboardEvent('keydown', { key: 'Enter' }), 'timeStamp', { value: 2000 }),
@@ -64,10 +53,10 @@ test('a search field keeps its text until the next code replaces it or the user 
   expect(codes.splice(1)).toEqual(['bg'])
 
   // after a sheet has covered the list, the text is selected again, so the next code replaces it
-  listens.value = false
+  props.isListening = false
   await settle()
-  expect(root.textContent).toContain('bg')
-  listens.value = true
+  expect(element.textContent).toContain('bg')
+  props.isListening = true
   await settle()
   expect([field().value, field().selectionStart, field().selectionEnd]).toEqual(['bg', 0, 2])
 
@@ -84,33 +73,28 @@ test('a search field keeps its text until the next code replaces it or the user 
   await settle()
   expect([field().selectionStart, field().selectionEnd]).toEqual([0, 5])
   come(field(), '\n')
-  root.querySelector('button')!.click()
-  expect(text.value).toBe('')
+  await tap('清除')
+  expect(props.modelValue).toBe('')
 })
 
 test('text that arrives without key events goes to the popup above the field', async () => {
-  app = createApp(() => h(ScanField, { label: '条码', isListening: true }))
-  const root = document.body.appendChild(document.createElement('div'))
-  app.mount(root)
+  const { find } = show(ScanField, { label: '条码', isListening: true })
   let figure = ''
   const keypad = { press: (key: string) => (figure += key), createUndoAction: () => () => {} }
   dialogs.push({ component: {}, keypad } as unknown as Dialog)
-  for (const name of ['beforeinput', 'compositionend']) come(root.querySelector('textarea')!, '7', name)
+  for (const name of ['beforeinput', 'compositionend']) come(find('textarea')[0]!, '7', name)
   dialogs.pop()
   expect(figure).toBe('77')
 })
 
 test('a tap on a button keeps the start of a code, a tap into a text field discards it', async () => {
-  app = createApp(() => [
+  const { find } = show(() => [
     h(ScanField, { label: '条码', isListening: true, opensPopups: true }),
     h('button'),
     h('input'),
   ])
-  const root = document.body.appendChild(document.createElement('div'))
-  app.mount(root)
-  await nextTick()
-  await nextTick()
-  const field = root.querySelector('textarea')!
+  await settle()
+  const field = find<HTMLTextAreaElement>('textarea')[0]!
   const typeStartOfCode = () => {
     for (const digit of '69011') come(field, digit)
     field.value = '69011'
@@ -118,7 +102,7 @@ test('a tap on a button keeps the start of a code, a tap into a text field disca
   }
   const leave = async (selector: string) => {
     typeStartOfCode()
-    root.querySelector<HTMLElement>(selector)!.focus()
+    find(selector)[0]!.focus()
     await settle()
     // the rest of the code is added at the cursor
     return [field.value.slice(0, field.selectionStart), document.activeElement === field]
@@ -140,11 +124,9 @@ test('a tap on a button keeps the start of a code, a tap into a text field disca
 test('a code that the camera has scanned is replaced by the next one', async () => {
   let scanField!: { fillInCode(code: string): Promise<void> }
   const ref = (exposed: unknown) => (scanField = exposed as typeof scanField)
-  app = createApp(() => h(ScanField, { label: '条码', isListening: true, isSearchField: true, ref }))
-  const root = document.body.appendChild(document.createElement('div'))
-  app.mount(root)
+  const { find } = show(ScanField, { label: '条码', isListening: true, isSearchField: true, ref })
   await settle()
-  const field = root.querySelector('textarea')!
+  const field = find<HTMLTextAreaElement>('textarea')[0]!
   field.setSelectionRange(0, 0)
   await scanField.fillInCode('69011')
   expect([field.value, field.selectionStart, field.selectionEnd]).toEqual(['69011', 0, 5])
@@ -152,12 +134,9 @@ test('a code that the camera has scanned is replaced by the next one', async () 
 
 test('the last code of a pasted list is confirmed like the others', () => {
   const codes: string[] = []
-  app = createApp(() => h(ScanField, { label: '条码', isListening: true, onConfirm: code => codes.push(code) }))
-  const root = document.body.appendChild(document.createElement('div'))
-  app.mount(root)
+  const onConfirm = (code: string) => codes.push(code)
+  const { find } = show(ScanField, { label: '条码', isListening: true, onConfirm })
   const clipboardData = { getData: () => '6901100000003\r\n6901100000010' }
-  root
-    .querySelector('textarea')!
-    .dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
+  find('textarea')[0]!.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
   expect(codes).toEqual(['6901100000003', '6901100000010'])
 })

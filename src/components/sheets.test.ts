@@ -66,7 +66,7 @@ test('each uploaded or deleted attachment is stored in the document at once', as
   const upload = vi.spyOn($http, 'uploadFile')
   const choose = vi.spyOn(pictures, 'takeOrChoosePicture')
   const { getTexts, tap } = show(SelectFile, { valueList: [old], saveAttachments })
-  expect(getTexts('li')).toEqual(['old.png2KB'])
+  expect(getTexts('li')).toEqual(['old.png 2KB'])
 
   const pick = async (bytes: number, reply?: object) => {
     choose.mockResolvedValueOnce(new File([new Uint8Array(bytes)], 'new.png'))
@@ -82,7 +82,7 @@ test('each uploaded or deleted attachment is stored in the document at once', as
   await pick(1, { status: 5000, message: '空间不足', content: { name: 'new.png' } })
   expect([overlay.toast, saveAttachments.mock.calls]).toEqual(['空间不足', []])
   await pick(5 * 1024 * 1024, { status: 1, success: true, content: { name: 'new.png', size: 1024, path: '/new' } })
-  expect(getTexts('li')).toEqual(['old.png2KB', 'new.png1KB'])
+  expect(getTexts('li')).toEqual(['old.png 2KB', 'new.png 1KB'])
   expect(saveAttachments.mock.lastCall?.[0]).toMatchObject([old, { path: '/new', size: 1024 }])
 
   // a photo that is too large can be small enough after it was shrunk

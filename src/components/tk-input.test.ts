@@ -1,45 +1,36 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type App, createApp, defineComponent, h, nextTick, ref } from 'vue'
+import { beforeEach, expect, test } from 'vitest'
+import { settle, show } from '@/testing/show'
 import TkInput from './TkInput.vue'
 
-let app: App
 let field: HTMLTextAreaElement
 let codes: string[]
-const text = ref('')
+let props: Record<string, unknown>
 
 beforeEach(() => {
   codes = []
-  text.value = ''
-  const Owner = defineComponent({
-    render: () =>
-      h(TkInput, {
-        modelValue: text.value,
-        'onUpdate:modelValue': value => (text.value = value),
-        onConfirm(code) {
-          codes.push(code)
-          text.value = ''
-        },
-      }),
+  const screen = show(TkInput, {
+    modelValue: '',
+    'onUpdate:modelValue': (text: string) => (props.modelValue = text),
+    onConfirm(code: string) {
+      codes.push(code)
+      props.modelValue = ''
+    },
   })
-  const root = document.body.appendChild(document.createElement('div'))
-  app = createApp(Owner)
-  app.mount(root)
-  field = root.querySelector('textarea')!
+  props = screen.props
+  field = screen.find<HTMLTextAreaElement>('textarea')[0]!
 })
-afterEach(() => app.unmount())
 
 const key = async (name: string, init: KeyboardEventInit = {}) => {
   const event = new KeyboardEvent('keydown', { key: name, bubbles: true, cancelable: true, ...init })
   field.dispatchEvent(event)
   if (name.length === 1 && !event.defaultPrevented) await insert(name)
-  await nextTick()
+  await settle()
 }
 const insert = async (typed: string) => {
   field.value += typed
   field.dispatchEvent(new Event('input', { bubbles: true }))
-  await nextTick()
-  await nextTick()
+  await settle()
 }
 
 test('a code that is typed key by key is confirmed once, even if Enter comes twice', async () => {
@@ -64,7 +55,7 @@ test('a code that arrives at once with its line break is confirmed, and the begi
   expect([field.selectionStart, field.selectionEnd]).toEqual([2, 2])
   await insert('03\n')
   expect(codes).toEqual(['6901', '6902', '6903'])
-  expect([field.value, text.value]).toEqual(['', ''])
+  expect([field.value, props.modelValue]).toEqual(['', ''])
 })
 
 test('keys that are sent with Alt are typed normally', async () => {

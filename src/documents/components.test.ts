@@ -1,14 +1,13 @@
 // @vitest-environment happy-dom
 // @vitest-environment-options {"settings": {"fetch": {"disableSameOriginPolicy": true}}}
-import { afterEach, expect, test, vi } from 'vitest'
-import { type App, type Component, createApp, nextTick } from 'vue'
+import { expect, test, vi } from 'vitest'
 import { APPROVED, type DocumentRow, type GoodsLine, READ_ONLY, REJECTED, SAVE } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { createDateCardRow } from '@/lists/card-rows'
-import { screenKey, screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { answerDialog, answerQuestion, openEditor, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
+import { settle, show } from '@/testing/show'
 import AuditDecisionForm from './audit/AuditDecisionForm.vue'
 import AuditLogs from './audit/AuditLogs.vue'
 import DocumentEditor from './editor/DocumentEditor.vue'
@@ -19,39 +18,6 @@ import SyncForm from './sync/SyncForm.vue'
 
 const desk = useStandInServer()
 useMemoryTexts()
-
-let app: App
-afterEach(() => app.unmount())
-
-/** Renders a component on the current screen, and returns what a user can see and do there. */
-function show(component: Component, props: object) {
-  const root = document.body.appendChild(document.createElement('div'))
-  app = createApp(component, { ...props })
-  app.provide(screenKey, screens.at(-1)!)
-  app.mount(root)
-  const findAll = (selector: string) => [...root.querySelectorAll<HTMLElement>(selector)]
-  /** Returns all texts in an element, separated by spaces. */
-  const getText = (element: Node): string => {
-    const texts = element.nodeType === Node.TEXT_NODE ? [element.textContent] : [...element.childNodes].map(getText)
-    return texts.join(' ').replace(/\s+/g, ' ').trim()
-  }
-  return {
-    findAll,
-    getTexts: (selector: string) => findAll(selector).map(getText),
-    async tap(name: string) {
-      const button = findAll('button').find(one => [getText(one), one.getAttribute('aria-label')].includes(name))
-      if (!button) throw new Error(`no button ${name}; there are: ${findAll('button').map(getText)}`)
-      button.click()
-      await nextTick()
-    },
-    async type(selector: string, text: string, at = 0) {
-      const field = findAll(selector)[at] as HTMLInputElement
-      field.value = text
-      field.dispatchEvent(new InputEvent('input'))
-      await nextTick()
-    },
-  }
-}
 
 test('the audit log shows each decision, and keeps a typed reason if the form is closed; a rejection needs a reason', async () => {
   openScreen('/')
@@ -67,7 +33,6 @@ test('the audit log shows each decision, and keeps a typed reason if the form is
   const { entered } = await answerDialog(AuditDecisionForm)
   await log.tap('审核')
   expect((await waitForDialog(AuditDecisionForm)).props.entered).toBe(entered)
-  app.unmount()
 
   const form = show(AuditDecisionForm, { entered, onSuccess })
   await form.tap('不通过')
@@ -95,8 +60,8 @@ test('additional expenses: only those that count towards the cost price can be c
   ]
   const sheet = show(SelectExpense, { costDetails: [office, freight, loading], costWay: 1, onSuccess })
   expect(sheet.getTexts('tbody tr')).toEqual(['运费 9%', '装卸费 9%'])
-  expect(sheet.findAll('input').map(field => (field as HTMLInputElement).value)).toEqual(['12.5', '0.00'])
-  await sheet.type('input', '3.5x', 1)
+  expect(sheet.find<HTMLInputElement>('input').map(({ value }) => value)).toEqual(['12.5', '0.00'])
+  await sheet.type('tr:nth-child(2) input', '3.5x')
   await sheet.tap('确定')
   await sheet.tap('按金额')
   await sheet.tap('确定')
@@ -196,7 +161,7 @@ test('the editor shows the header and then the lines, which can be edited and de
   await vi.waitFor(() => expect(editor.getTexts('main')).toEqual(['单据加载失败 重新加载']))
   await editor.tap('重新加载')
   await vi.waitFor(() => expect(page.loading).toBe('done'))
-  await nextTick()
+  await settle()
   const [title, lineTitle] = ['其他入库单', '其他入库单明细']
   expect(editor.getTexts('h1, .card, footer')).toEqual([title, `${title} （未审核） RK7`, '下一步：录入单据明细'])
 
@@ -215,7 +180,7 @@ test('the editor shows the header and then the lines, which can be edited and de
   await editor.tap('返回单据')
   expect(editor.getTexts('h1')).toEqual([title])
   await editor.tap('下一步：录入单据明细')
-  editor.findAll('.line')[1]!.click()
+  editor.find('.line')[1]!.click()
   const { popup } = (await answerDialog(ControlGood)) as { popup: { goodMsg: GoodsLine } }
   expect(popup.goodMsg.name).toBe('肥皂')
 
@@ -223,9 +188,9 @@ test('the editor shows the header and then the lines, which can be edited and de
   await page.saveOrder(SAVE)
   await Promise.all([editor.tap('审核单据'), answerQuestion(true)])
   await vi.waitFor(() => expect(page.state).toBe(READ_ONLY))
-  await nextTick()
+  await settle()
   expect(getScreen()).toEqual([lineTitle, `1 ${soap}`, '已审核 共 1 条商品 数量： 1.000 金额： 4.00', '返回'])
-  expect(editor.findAll('.scanner, .mark button')).toEqual([])
+  expect(editor.find('.scanner, .mark button')).toEqual([])
   await editor.tap('更多')
   expect(editor.getTexts('.menu button')).toEqual(['返回单据', '返回列表'])
 })

@@ -210,7 +210,7 @@ test('a form shows its buttons, notes and errors, and only lets the user change 
   storage.setJson('info', { excludePrices: ['PURCHASE_PRICE'] })
   const hidden = openForm()
   expect([hidden.getButtons(), hidden.find('input'), hidden.getTexts('[data-field=price]')]).toEqual([
-    ...[editable.slice(1), [], ['进价--']],
+    ...[editable.slice(1), [], ['进价 --']],
   ])
   storage.remove('info')
 })
@@ -267,7 +267,7 @@ test('a draft shows what it contains, and warns that it may already be saved', a
   const on = { onResume: (draft: object) => heard('resume', draft), onDrop: (draft: object) => heard('drop', draft) }
   const { getTexts, find, props } = show(KeptDrafts, { drafts, hasDateFilter: true, ...on })
   const warning = '可能已保存成功，请先查看当天的列表'
-  expect(getTexts('li p')).toEqual(['新单据 未保存12-01 09:30　0 条明细', `PF2 未保存12-02 10:00${warning}`])
+  expect(getTexts('li p')).toEqual(['新单据 未保存 12-01 09:30 0 条明细', `PF2 未保存 12-02 10:00 ${warning}`])
   for (const button of find('li:last-child button')) button.click()
   expect(heard.mock.calls).toEqual([
     ['drop', drafts[1]],

@@ -1,11 +1,8 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, test } from 'vitest'
-import { type App, createApp, h, nextTick } from 'vue'
+import { expect, test } from 'vitest'
 import { overlay } from '@/platform/overlay'
+import { settle, show } from '@/testing/show'
 import DkOrderRow from './DkOrderRow.vue'
-
-let app: App
-afterEach(() => app.unmount())
 
 test.each<
   [
@@ -85,16 +82,14 @@ test.each<
   overlay.toast = ''
   const heard: unknown[] = []
   const props = { 'onUpdate:pValue': (text: unknown) => heard.push(text), onEnter: () => heard.push('enter') }
-  app = createApp(() => h(DkOrderRow, { type: 'ipt', ...kind, ...props }))
-  const root = document.body.appendChild(document.createElement('div'))
-  app.mount(root)
-  const field = root.querySelector<HTMLInputElement>('textarea, input')!
+  const { find } = show(DkOrderRow, { type: 'ipt', ...kind, ...props })
+  const field = find<HTMLInputElement>('textarea, input')[0]!
   const data = typed.slice(field.value.length)
   field.dispatchEvent(new InputEvent('beforeinput', { inputType, data }))
   // browsers cut a pasted text to the maximum length
   field.value = field.maxLength > 0 ? typed.slice(0, field.maxLength) : typed
   field.dispatchEvent(new InputEvent('input', { inputType }))
-  await nextTick()
+  await settle()
   const isNew = expected !== '' && (!kind.isPhone || expected !== kind.pValue)
   expect([field.value, ...heard]).toEqual([expected, ...(isNew ? [expected] : []), ...(ends ? ['enter'] : [])])
   const isRejectedPaste = kind.isPhone && inputType === 'insertFromPaste' && !isNew

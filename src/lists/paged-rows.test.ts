@@ -40,7 +40,7 @@ test('a list loads the next page before the user reaches its end, and says when 
 
   fetchPage.mockResolvedValueOnce({ errorMessage: '超时' })
   await scroll(401)
-  expect([getTexts('.end'), getRequestedPages()]).toEqual([['超时点击重新加载'], [1, 2]])
+  expect([getTexts('.end'), getRequestedPages()]).toEqual([['超时 点击重新加载'], [1, 2]])
   await scroll(500)
   expect(getRequestedPages()).toEqual([1, 2])
 

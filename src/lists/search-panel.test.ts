@@ -118,10 +118,10 @@ test('the dates of a search are chosen from the current ones, and take effect wi
 test('a custom date range begins with the preset that was chosen before, and each of its days can be changed', async () => {
   const onSuccess = vi.fn()
   const { tap, getTexts } = show(SelectTime, { start: '2026-05-01', end: '2026-05-09', type: CUSTOM_RANGE, onSuccess })
-  expect(getTexts('[aria-pressed=true], .range')).toEqual(['自定义', '2026-05-01至2026-05-09'])
+  expect(getTexts('[aria-pressed=true], .range')).toEqual(['自定义', '2026-05-01 至 2026-05-09'])
   await tap('近一周')
   const { start, end } = getPresetDateRange(LAST_WEEK)
-  expect([getTexts('.range'), getTexts('.range button')]).toEqual([[`${start}至${end}`], []])
+  expect([getTexts('.range'), getTexts('.range button')]).toEqual([[`${start} 至 ${end}`], []])
   await tap('自定义')
   for (const [day, title, answer] of [
     [end, '结束日期', '2027-01-31'],

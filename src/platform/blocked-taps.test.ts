@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type App, createApp, nextTick } from 'vue'
+import { nextTick } from 'vue'
+import { show } from '@/testing/show'
 import { blockScreen, stopEventsOnBlockedElements } from './beneath'
 import DialogHost from './DialogHost.vue'
 import { type Dialog, dialogs } from './dialogs'
@@ -9,8 +10,6 @@ import { overlay, showSpinner } from './overlay'
 import QuestionDialog from './QuestionDialog.vue'
 import TapShield from './TapShield.vue'
 
-let app: App
-const root = document.body.appendChild(document.createElement('div'))
 beforeEach(() => {
   vi.useFakeTimers({
     toFake: ['setTimeout', 'clearTimeout', 'performance', 'requestAnimationFrame', 'cancelAnimationFrame'],
@@ -18,14 +17,11 @@ beforeEach(() => {
   screens.splice(0, screens.length, createScreen('/menu'))
   overlay.lastUsedScreenId = undefined
 })
-afterEach(() => {
-  app?.unmount()
-  dialogs.splice(0)
-})
+afterEach(() => void dialogs.splice(0))
 
 /** Returns for how many milliseconds taps are blocked from now on: anywhere, and at the spot that was tapped last. */
 async function measureBlockedTimes() {
-  const shield = root.querySelector<HTMLElement>('.shield')!
+  const shield = document.querySelector<HTMLElement>('.shield')!
   await nextTick()
   // the times count from the moment when the change is drawn
   await vi.advanceTimersToNextFrame()
@@ -42,8 +38,7 @@ const fire = (target: EventTarget, name: string, place = 100) =>
 const open = (dialog: object = {}) => dialogs.push({ id: Math.random(), component: {}, ...dialog } as Dialog)
 
 test('after a change, taps are blocked until the user can have seen it, and the second tap of a double tap does nothing', async () => {
-  app = createApp(TapShield)
-  app.mount(root)
+  show(TapShield)
   open()
   expect(await measureBlockedTimes()).toEqual([150, 150])
   const tap = () => {
@@ -71,8 +66,7 @@ test('after a change, taps are blocked until the user can have seen it, and the 
 })
 
 test('a tapped button is clicked even if it moves away from the finger, unless the finger moves, or taps are blocked', async () => {
-  app = createApp(TapShield)
-  app.mount(root)
+  show(TapShield)
   const panel = document.body.appendChild(document.createElement('div'))
   const button = panel.appendChild(document.createElement('button'))
   const clicked = vi.fn()
@@ -134,37 +128,30 @@ test('opening a dialog takes the focus from the tapped button, but not from the 
   const close = vi.fn()
   open({ component: { render: () => '', emits: ['success', 'close'] }, props: {}, close })
   for (const element of [button!, field!]) {
-    app?.unmount()
     element.focus()
-    app = createApp(DialogHost, { dialog: dialogs[0], isHidden: false })
-    app.mount(root)
+    const { unmount } = show(DialogHost, { dialog: dialogs[0], isHidden: false })
     expect(document.activeElement === element).toBe(element === field)
+    unmount()
   }
   // another dialog on top hides this one from screen readers
-  const isBeneath = () => root.querySelector('.host')!.getAttribute('aria-hidden')
+  const { find } = show(DialogHost, { dialog: dialogs[0], isHidden: false })
+  const isBeneath = () => find('.host')[0]!.getAttribute('aria-hidden')
   expect(isBeneath()).toBeNull()
   open()
   await nextTick()
   expect(isBeneath()).toBe('true')
 })
 
-test('a question shows its text with the important part in bold, and has the buttons that it needs', () => {
+test('a question shows its text with the important part in bold, and has the buttons that it needs', async () => {
   const [success, close] = [vi.fn(), vi.fn()]
-  const show = (props: object) => {
-    app?.unmount()
-    app = createApp(QuestionDialog, { text: '删除A1吗?', onSuccess: success, onClose: close, ...props })
-    app.mount(root)
-    return [...root.querySelectorAll('button')]
-  }
-  const texts = (buttons: Element[]) => buttons.map(({ textContent }) => textContent)
-  const buttons = show({ title: '提示', strong: 'A1' })
-  expect([root.querySelector('section')!.textContent, root.querySelector('b')!.textContent]).toEqual([
-    ...['提示删除A1吗?取消确定', 'A1'],
-  ])
-  buttons[0]!.click()
+  const ask = (props: object) =>
+    show(QuestionDialog, { text: '删除A1吗?', onSuccess: success, onClose: close, ...props })
+  const { getTexts, tap } = ask({ title: '提示', strong: 'A1' })
+  expect(getTexts('section, b')).toEqual(['提示 删除 A1 吗? 取消 确定', 'A1'])
+  await tap('取消')
   expect([close.mock.calls.length, success.mock.calls]).toEqual([1, []])
-  buttons[1]!.click()
+  await tap('确定')
   expect(success.mock.calls).toEqual([[true]])
-  expect(texts(show({ cancelText: '返回', confirmText: '继续' }))).toEqual(['返回', '继续'])
-  expect(texts(show({ noCancel: true }))).toEqual(['确定'])
+  expect(ask({ cancelText: '返回', confirmText: '继续' }).getButtonLabels()).toEqual(['返回', '继续'])
+  expect(ask({ noCancel: true }).getButtonLabels()).toEqual(['确定'])
 })

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type App, createApp } from 'vue'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { show } from '@/testing/show'
 import CameraScanner from './CameraScanner.vue'
 import { dialogs } from './dialogs'
 import { NOT_LOADED, NotAvailableError } from './not-available'
@@ -18,8 +18,6 @@ vi.mock('barcode-detector/ponyfill', () => ({
 const stop = vi.fn()
 const getUserMedia = vi.fn()
 const success = vi.fn()
-let app: App
-const root = document.body.appendChild(document.createElement('div'))
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -28,30 +26,29 @@ beforeEach(() => {
   vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue()
   Object.defineProperty(HTMLMediaElement.prototype, 'srcObject', { value: null, writable: true, configurable: true })
 })
-afterEach(() => app?.unmount())
 
 async function open(...pictures: string[][]) {
   for (const codes of pictures) detect.mockResolvedValueOnce(codes.map(rawValue => ({ rawValue })))
   detect.mockResolvedValue([])
-  app = createApp(CameraScanner, { onSuccess: success })
-  app.mount(root)
+  const camera = show(CameraScanner, { onSuccess: success })
   await vi.advanceTimersByTimeAsync(1000)
+  return camera
 }
 
 test('a code counts once two pictures in a row show it, because a single one may be misread', async () => {
-  await open(['6901'], [], ['6901'], ['6907'], ['6902'], ['6902'], ['6902'])
+  const { unmount } = await open(['6901'], [], ['6901'], ['6907'], ['6902'], ['6902'], ['6902'])
   expect(success.mock.calls).toEqual([['6902']])
   expect(getUserMedia.mock.lastCall?.[0].video).toMatchObject({ facingMode: 'environment' })
   expect(stop).not.toHaveBeenCalled()
-  app.unmount()
+  unmount()
   expect(stop).toHaveBeenCalledOnce()
 })
 
 test('if the user closes the scanner while the browser asks for permission, the camera is switched off again', async () => {
   let allow = (_: unknown) => {}
   getUserMedia.mockReturnValue(new Promise(resolve => (allow = resolve)))
-  await open(['6901'], ['6901'])
-  app.unmount()
+  const { unmount } = await open(['6901'], ['6901'])
+  unmount()
   allow({ getTracks: () => [{ stop }] })
   await vi.advanceTimersByTimeAsync(1000)
   expect([stop.mock.calls.length, success.mock.calls]).toEqual([1, []])
@@ -59,12 +56,9 @@ test('if the user closes the scanner while the browser asks for permission, the 
 
 test('the user learns whether the camera or the connection is the problem', async () => {
   getUserMedia.mockRejectedValueOnce(new Error('denied'))
-  await open()
-  expect(root.textContent).toContain('无法使用相机')
-  app.unmount()
+  expect((await open()).getText()).toContain('无法使用相机')
   detect.mockRejectedValueOnce(new Error('offline'))
-  await open()
-  expect(root.textContent).toContain(NOT_LOADED)
+  expect((await open()).getText()).toContain(NOT_LOADED)
 })
 
 test('the code is returned, and without one, a message says why', async () => {

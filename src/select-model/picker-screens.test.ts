@@ -106,7 +106,7 @@ test('the picker for products marks those in the document, and filters by suppli
   const submitChoice = vi.fn().mockResolvedValueOnce(false)
   const filter = { orderSupplierId: 5, orderSupplierName: '云岭' }
   const props = { tableMap: { N1: {} }, submitChoice, searchForm: filter }
-  const { find, getTexts, tap, element } = await openPicker(pickers.SelectGoods, props)
+  const { find, getTexts, tap, type } = await openPicker(pickers.SelectGoods, props)
   expect(find('li button').map(({ className }) => className)).toEqual(['choice used', 'choice'])
   expect(find('li button:disabled').map(({ textContent }) => textContent)).toEqual(['甲(N9) 690-/箱'])
   expect([getTexts('nav [aria-pressed=true]'), getTexts('.supplier')]).toEqual([['全部'], ['云岭']])
@@ -123,9 +123,7 @@ test('the picker for products marks those in the document, and filters by suppli
   expect(getLastQuery()).toMatchObject({ supplierId: '', categoryId: 32 })
   await tap('类2')
   expect([getTexts('.supplier'), getTexts('[aria-pressed=true]')]).toEqual([['选择供应商'], ['类2', '全部']])
-  const input = element.querySelector('input')!
-  input.value = ' 可乐 '
-  input.dispatchEvent(new Event('input'))
+  await type('input', ' 可乐 ')
   await tap('搜索')
   expect(getLastQuery()).toMatchObject({ supplierId: '', categoryId: 2, keyword: '可乐' })
 
@@ -144,7 +142,7 @@ test('a category is chosen at any level of the tree, which loads its branches wh
   get.mockResolvedValueOnce({ status: 5000, message: '超时' })
   const { find, getTexts, tap } = await openPicker(pickers.SelectCategory, { excludedId: '2', top })
   answer([node(1, { hasChildren: true }), node(2), node(3)])
-  await tap('超时点击重新加载')
+  await tap('点击重新加载')
   const getChecked = () => find<HTMLInputElement>('input').map(({ checked }) => checked)
   expect(getTexts('.name')).toEqual(['顶级', '类1', '类3'])
   await tap('确定')
@@ -227,13 +225,11 @@ test('the picker for organisations counts all of them and the ticked ones, and i
 test('the picker for wholesale customers combines the type on the left with the search text', async () => {
   answer([{ id: 3, name: '餐饮' }])
   const searchForm = { state: 'NORMAL' }
-  const { element, tap } = await openPicker(pickers.SelectClientele, { merchantId: '111', searchForm })
+  const { tap, type } = await openPicker(pickers.SelectClientele, { merchantId: '111', searchForm })
   expect(get).toHaveBeenCalledWith('wholesale/customers/queryTypes', { orgId: '111' })
   const query = { pageNum: 1, pageSize: 30, orgId: '111', state: 'NORMAL' }
   expect(get).toHaveBeenCalledWith('wholesale/customers', { ...query, typeId: '', keyword: '' })
-  const input = element.querySelector('input')!
-  input.value = ' 王 '
-  input.dispatchEvent(new Event('input'))
+  await type('input', ' 王 ')
   await tap('餐饮')
   expect(get).toHaveBeenLastCalledWith('wholesale/customers', { ...query, typeId: 3, keyword: '王' })
   await tap('全部')
@@ -243,7 +239,7 @@ test('the picker for wholesale customers combines the type on the left with the 
 test('pictures can be added to the merchant’s library, which is loaded again even after a failed upload', async () => {
   get.mockResolvedValue({ status: 2000, content: [{ name: 'a.png', path: '/a', size: 2048 }] })
   const { getTexts, find, tap } = await openPicker(Materials)
-  expect(getTexts('li')).toEqual(['a.png2.00KB'])
+  expect(getTexts('li')).toEqual(['a.png 2.00KB'])
   await tap('上传素材')
   expect(dialogs[0]?.component).toBe(UploadMaterials)
   dialogs[0]?.close()
@@ -284,10 +280,8 @@ test.each<[string, Component, string, string[]]>([
     ...[{ batchNo: 'N1' }, { batchNo: 'B2', voucherNo: 'XN12' }, { batchNo: 'B3', supplierName: 'n1' }],
     ...[{ batchNo: 'B4' }, { supplierName: 'N1' }],
   ])
-  const { element, getTexts, tap } = await openPicker(picker, { warehouseList })
-  const input = element.querySelector('input')!
-  input.value = ` ${keyword} `
-  input.dispatchEvent(new Event('input'))
+  const { getTexts, tap, type } = await openPicker(picker, { warehouseList })
+  await type('input', ` ${keyword} `)
   await tap('搜索')
   expect(getTexts('li b')).toEqual(titles)
 })

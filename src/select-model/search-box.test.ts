@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
-
 import { expect, test } from 'vitest'
-import { type Component, createApp, h } from 'vue'
+import type { Component } from 'vue'
 import SelectSearch from '@/lists/SelectSearch.vue'
 import { ignoreWindowBlur } from '@/platform/window-blur'
+import { show } from '@/testing/show'
 import SearchBox from './SearchBox.vue'
 
 ignoreWindowBlur()
@@ -12,9 +12,8 @@ test.each<[string, Component]>([
   ['a list', SelectSearch],
   ['a picker', SearchBox],
 ])('after a visit to another app, a tap into the search field of %s selects the old text', (_, search) => {
-  const app = createApp(() => h(search, { modelValue: '可乐', pValue: '可乐', placeholder: '' }))
-  app.mount(document.body.appendChild(document.createElement('div')))
-  const field = document.querySelector('input')!
+  const { find } = show(search, { modelValue: '可乐', pValue: '可乐', placeholder: '' })
+  const field = find<HTMLInputElement>('input')[0]!
   field.focus()
   field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
   field.form?.dispatchEvent(new Event('submit', { cancelable: true }))
@@ -23,5 +22,4 @@ test.each<[string, Component]>([
   field.setSelectionRange(1, 1)
   document.dispatchEvent(new Event('selectionchange'))
   expect([field.selectionStart, field.selectionEnd]).toEqual([0, 2])
-  app.unmount()
 })

@@ -1,39 +1,25 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest'
-import { type App, createApp } from 'vue'
 import { getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import { TODAY } from '@/common/time-preset'
 import type { DocumentRow } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
+import { settle, show } from '@/testing/show'
 import SelectDocuments from './SelectDocuments.vue'
 
-let app: App
-afterEach(() => {
-  app.unmount()
-  vi.restoreAllMocks()
-})
+afterEach(() => vi.restoreAllMocks())
 
 /** Opens the picker with A1 as an earlier choice. The server only lists the given documents. */
 async function open(listed: readonly object[], props: object = {}) {
   const get = vi.spyOn($http, 'get').mockResolvedValue({ status: 2000, content: { content: listed } } as never)
-  const root = document.createElement('div')
   const success = vi.fn()
-  app = createApp(SelectDocuments, {
+  const { tap } = show(SelectDocuments, {
     ...{ voucherType: 'SL_REQUIRE', priceKind: null, rows: [], chosen: [{ id: '1', no: 'A1' }], allowsMultiple: true },
     ...{ fieldsToMatch: ['merchantId'], mismatchMessage: '门店不一致', onSuccess: success },
     ...props,
   })
-  app.mount(root)
-  const buttons = () => [...root.querySelectorAll('button')]
-  const tap = async (text: string) => {
-    buttons()
-      .find(button => button.textContent === text)
-      ?.click()
-    // wait, because Vue may ignore a click in the same millisecond in which it has added the listener
-    await new Promise(resolve => setTimeout(resolve, 5))
-  }
-  await vi.waitUntil(() => buttons().some(button => button.textContent === 'A1'))
+  await settle()
   return { tap, get, success, taken: () => success.mock.lastCall?.[0].map(({ no }: DocumentRow) => no) }
 }
 

@@ -1,12 +1,12 @@
 import { beforeEach, vi } from 'vitest'
-import { type Component, createApp } from 'vue'
+import type { Component } from 'vue'
 import { DateHelper, getToday } from '@/common/date-helper'
 import SelectDate from '@/components/SelectDate.vue'
 import SelectTime from '@/lists/SelectTime.vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
-import { currentScreen, screenKey } from '@/platform/navigation'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { SelectCustomer, SelectGoods } from '@/select-model'
+import { show } from './show'
 
 interface PickerRecord {
   /** The label of the row that was tapped. If the picker belongs to a search field of another one, also the label of that field. */
@@ -82,9 +82,7 @@ export function usePickerRecorder() {
     const requestsOfPickerBelow = currentRequests
     const requests = new Map<string, string>()
     currentRequests = requests
-    const app = createApp(dialog.component, dialog.props).provide(screenKey, currentScreen()!)
-    const element = document.createElement('div')
-    app.mount(element)
+    const { element, unmount } = show(dialog.component, dialog.props)
     await waitForRecords()
 
     const exceptions = describeDisabledRecords(element)
@@ -92,7 +90,7 @@ export function usePickerRecorder() {
     await usePickersInside(element, label)
     await search(element)
 
-    app.unmount()
+    unmount()
     currentRequests = requestsOfPickerBelow
     // only requests for one page return the records to choose from; others return categories, for example
     const describedRequests = [...requests.values()].map(text => (text.includes('page') ? text + exceptions : text))

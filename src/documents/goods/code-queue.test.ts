@@ -1,18 +1,17 @@
 // @vitest-environment happy-dom
 import fc from 'fast-check'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type App, createApp, h } from 'vue'
 import ScanField from '@/components/ScanField.vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import '@/platform/protected-fields'
 import { overlay, runWithSpinner } from '@/platform/overlay'
 import { getReceiverOfTypedKeys, registerCodeUnlessRepeated } from '@/platform/scans'
 import { watchForScansOutsideFields } from '@/platform/stray-scans'
+import { show } from '@/testing/show'
 import { CodeQueue } from './code-queue'
 
 watchForScansOutsideFields()
 
-let app: App
 let queue: CodeQueue
 /** The stored quantities, each after the code of its product. */
 let stored: string[]
@@ -67,13 +66,10 @@ beforeEach(() => {
     else await open(code)
     return true
   })
-  app = createApp(() =>
-    h(ScanField, { label: '', isListening: true, opensPopups: true, onConfirm: code => queue.addCode(code) }),
-  )
-  app.mount(document.body.appendChild(document.createElement('div')))
+  const onConfirm = (code: string) => queue.addCode(code)
+  show(ScanField, { label: '', isListening: true, opensPopups: true, onConfirm })
 })
 afterEach(() => {
-  app.unmount()
   touch()
   vi.useRealTimers()
 })

@@ -1,51 +1,45 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
-import { createApp, nextTick } from 'vue'
 import type { ExceptionDetails } from '@/common/voucher'
+import { show } from '@/testing/show'
 import DkCkOdGoods from './DkCkOdGoods.vue'
 import { copyMasterDataToLines, findProductExceptions, separateInvalidProducts } from './exception-goods'
 
-function show(changeData: ExceptionDetails, authorityClean = true) {
-  const heard = { apply: vi.fn(), confirmRemoval: vi.fn().mockResolvedValue(true), success: vi.fn(), close: vi.fn() }
-  const root = document.createElement('div')
-  const { apply, confirmRemoval, success: onSuccess, close: onClose } = heard
-  createApp(DkCkOdGoods, { changeData, authorityClean, apply, confirmRemoval, onSuccess, onClose }).mount(root)
-  const button = (text: string) => [...root.querySelectorAll('button')].find(one => one.textContent?.trim() === text)
-  return { ...heard, button, root }
+function showSheet(changeData: ExceptionDetails, authorityClean = true) {
+  const listeners = { onSuccess: vi.fn(), onClose: vi.fn() }
+  const actions = { apply: vi.fn(), confirmRemoval: vi.fn().mockResolvedValue(true) }
+  const sheet = show(DkCkOdGoods, { changeData, authorityClean, ...actions, ...listeners })
+  return { ...sheet, ...actions, ...listeners }
 }
 
 const changed = { id: 'c', name: '酱油', detailName: '老抽' }
 
 test('clearing returns invalid products and groups separately, and changed products unless their changes were applied', async () => {
   const details = { dels: [{ id: 'd' }], mDels: [{ id: 'm' }], baseInfo: [changed], ladderGroups: [{ id: 'd' }] }
-  const sheet = show(details)
+  const sheet = showSheet(details)
   sheet.confirmRemoval.mockResolvedValueOnce(false)
-  sheet.button('一键清除无效商品')!.click()
-  await nextTick()
-  expect(sheet.success).not.toHaveBeenCalled()
-  sheet.button('一键清除无效商品')!.click()
-  await nextTick()
-  expect(sheet.success).toHaveBeenLastCalledWith({ goods: ['d', 'm', 'c'], groups: ['d'] })
-  sheet.button('应用至单据')!.click()
-  await nextTick()
+  await sheet.tap('一键清除无效商品')
+  expect(sheet.onSuccess).not.toHaveBeenCalled()
+  await sheet.tap('一键清除无效商品')
+  expect(sheet.onSuccess).toHaveBeenLastCalledWith({ goods: ['d', 'm', 'c'], groups: ['d'] })
+  await sheet.tap('应用至单据')
   expect(sheet.apply).toHaveBeenCalledWith([changed])
-  expect(sheet.close).not.toHaveBeenCalled()
-  sheet.button('一键清除无效商品')!.click()
-  await nextTick()
-  expect(sheet.success).toHaveBeenLastCalledWith({ goods: ['d', 'm'], groups: ['d'] })
+  expect(sheet.onClose).not.toHaveBeenCalled()
+  await sheet.tap('一键清除无效商品')
+  expect(sheet.onSuccess).toHaveBeenLastCalledWith({ goods: ['d', 'm'], groups: ['d'] })
 })
 
-test('if only master data has changed, applying the changes closes the sheet', () => {
-  const sheet = show({ dels: [], baseInfo: [changed] })
-  sheet.button('应用至单据')!.click()
-  expect(sheet.close).toHaveBeenCalledOnce()
+test('if only master data has changed, applying the changes closes the sheet', async () => {
+  const sheet = showSheet({ dels: [], baseInfo: [changed] })
+  await sheet.tap('应用至单据')
+  expect(sheet.onClose).toHaveBeenCalledOnce()
 })
 
-test('without the permission to clear products, the user can only go back', () => {
-  const sheet = show({ dels: [{ id: 'd' }], baseInfo: [changed] }, false)
-  expect([sheet.button('应用至单据'), sheet.button('一键清除无效商品')]).toEqual([undefined, undefined])
-  sheet.button('返回')!.click()
-  expect(sheet.close).toHaveBeenCalledOnce()
+test('without the permission to clear products, the user can only go back', async () => {
+  const sheet = showSheet({ dels: [{ id: 'd' }], baseInfo: [changed] }, false)
+  expect(sheet.getButtonLabels()).toEqual(['关闭', '返回'])
+  await sheet.tap('返回')
+  expect(sheet.onClose).toHaveBeenCalledOnce()
 })
 
 test('the sheet lists each product with its problem, and what has changed in its data', () => {
@@ -55,13 +49,12 @@ test('the sheet lists each product with its problem, and what has changed in its
   const details = Object.fromEntries([...kinds, ...others].map(kind => [kind, [row(kind)]]))
   const baseInfo = [{ ...changed, code: '6902', detailCode: '6901', no: 'J1', unit: '瓶', goodsSpec: '1L' }]
   const exceptions = findProductExceptions({ ...details, baseInfo, other: [1], empty: [] })!
-  const texts = [...show(exceptions).root.querySelectorAll('li')].map(({ textContent }) => textContent)
-  expect(texts).toEqual([
+  expect(showSheet(exceptions).getTexts('li')).toEqual([
     ...['dels（dels1）', 'logicDels（logicDels1）', 'ladderGoods（ladderGoods1）'],
-    ...['bigRatios（bigRatios1）商品包含小单位数量发生变化', 'bindBig（bindBig1）商品已做大单位绑定'],
-    ...['unBindBig（unBindBig1）商品大包装关系已解绑', 'bigChange（bigChange1）商品绑定的小单位发生变化'],
-    ...['disabledStates（disabledStates1）淘汰', 'stopbuyStates（stopbuyStates1）停购', 'mDels（mDels1）总部禁用'],
-    '原条码：6901现条码：6902编号：J1原名称：老抽现名称：酱油单位：瓶规格：1L',
+    ...['bigRatios（bigRatios1） 商品包含小单位数量发生变化', 'bindBig（bindBig1） 商品已做大单位绑定'],
+    ...['unBindBig（unBindBig1） 商品大包装关系已解绑', 'bigChange（bigChange1） 商品绑定的小单位发生变化'],
+    ...['disabledStates（disabledStates1） 淘汰', 'stopbuyStates（stopbuyStates1） 停购', 'mDels（mDels1） 总部禁用'],
+    '原条码：6901 现条码：6902 编号：J1 原名称：老抽 现名称：酱油 单位：瓶 规格：1L',
     'ladderGroups（ladderGroups1）',
   ])
   expect([findProductExceptions({ dels: [], other: [1] }), findProductExceptions(undefined)]).toEqual([

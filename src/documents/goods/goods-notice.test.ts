@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
-import { createApp } from 'vue'
+import type { Component } from 'vue'
 import { dialogs } from '@/platform/dialogs'
+import { show } from '@/testing/show'
 import GoodsNoCount from './GoodsNoCount.vue'
 import SupNoEqGoods from './SupNoEqGoods.vue'
 
@@ -10,14 +11,13 @@ const rice = { name: '大米', no: 'G7', code: '6901' }
 test('lines without a quantity are listed, and only removed after another question', async () => {
   document.documentElement.style.fontSize = '50px'
   const [success, close] = [vi.fn(), vi.fn()]
-  const tap = async (component: typeof GoodsNoCount | typeof SupNoEqGoods, label: string, more: object = {}) => {
-    const root = document.createElement('div')
+  const tap = async (component: Component, label: string, more: object = {}) => {
     const props = { tableData: [rice], title: '采购', onSuccess: success, onClose: close, ...more }
-    createApp(component, props).mount(root)
-    ;[...root.querySelectorAll('button')].find(({ textContent }) => textContent === label)!.click()
-    return root.textContent
+    const notice = show(component, props)
+    await notice.tap(label)
+    return notice.getText()
   }
-  expect(await tap(GoodsNoCount, '关闭')).toContain('以下1个商品的采购数量为0大米编号：G7条码：6901')
+  expect(await tap(GoodsNoCount, '关闭')).toContain('以下1个商品的采购数量为0 大米 编号：G7 条码：6901')
   expect([success.mock.calls.length, close.mock.calls.length]).toEqual([0, 1])
   for (const yes of [undefined, true]) {
     await tap(GoodsNoCount, '确定')

@@ -1,6 +1,5 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type App, createApp, h } from 'vue'
 import { HttpClient } from '@/common/http'
 import type { GoodsLine, LocationWarehouse } from '@/common/voucher'
 import { type Dialog, dialogs } from '@/platform/dialogs'
@@ -8,10 +7,10 @@ import { overlay } from '@/platform/overlay'
 import { submitPastedCodes } from '@/platform/own-keys'
 import { scanner } from '@/platform/scanner'
 import { getReceiverOfTypedKeys, markScreenAsTouched, registerCodeUnlessRepeated } from '@/platform/scans'
+import { show } from '@/testing/show'
 import { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
-let app: App
 /** The codes that were looked up as products. */
 let goods: string[]
 let queue: CodeQueue
@@ -34,7 +33,6 @@ beforeEach(() => {
   queue = new CodeQueue(async code => goods.push(code) > 0)
 })
 afterEach(() => {
-  app.unmount()
   dialogs.splice(0)
   vi.useRealTimers()
 })
@@ -44,12 +42,10 @@ function ask(line: GoodsLine, sides: readonly LocationWarehouse[], refused?: Loc
   const onSuccess = (done: GoodsLine) => {
     placed = done
     dialogs.splice(0)
-    app.unmount()
+    unmount()
   }
-  app = createApp(() =>
-    h(WarehouseLocation, { line, warehouses: sides, rejectedWarehouse: refused, codeQueue: queue, onSuccess }),
-  )
-  app.mount(document.body.appendChild(document.createElement('div')))
+  const props = { line, warehouses: sides, rejectedWarehouse: refused, codeQueue: queue, onSuccess }
+  const { unmount } = show(WarehouseLocation, props)
 }
 const pull = async (code: string, pause = 800) => {
   if (registerCodeUnlessRepeated(code, { isScanned: true })) void queue.addCode(code)

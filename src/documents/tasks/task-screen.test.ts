@@ -1,9 +1,10 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type App, createApp, h, nextTick, shallowReactive } from 'vue'
-import { createScreen, screenKey, screens } from '@/platform/navigation'
+import { shallowReactive } from 'vue'
+import { createScreen, screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { markScreenAsTouched, registerCodeUnlessRepeated } from '@/platform/scans'
+import { getText, settle, show } from '@/testing/show'
 import TaskScreen from './TaskScreen.vue'
 import { filterRows, type Task } from './task'
 
@@ -62,45 +63,34 @@ const createTask = () => ({
 })
 type TestTask = ReturnType<typeof createTask>
 
-let app: App
 let page: TestTask
-const root = document.body.appendChild(document.createElement('div'))
+let screen: ReturnType<typeof show>
 
 beforeEach(async () => {
   document.documentElement.style.fontSize = '50px'
-  const screen = createScreen('/pages/delivery/sortingTask/add')
-  screens.splice(0, screens.length, screen)
+  screens.splice(0, screens.length, createScreen('/pages/delivery/sortingTask/add'))
   overlay.unknownCodes = undefined
   page = shallowReactive(createTask())
   // `mockReset` has removed the behaviour of the function above
   page.handleCode.mockImplementation(code => code === 'AP1')
-  app = createApp(() => h(TaskScreen, { page: page as never }))
-  app.provide(screenKey, screen).mount(root)
+  screen = show(TaskScreen, { page })
   await settle()
 })
 afterEach(() => {
-  app.unmount()
   screens.splice(0)
   markScreenAsTouched()
 })
 
-const settle = async () => {
-  for (let i = 0; i < 5; i++) await nextTick()
-}
 const load = async (loading: Task['loading'] = 'done') => {
   page.loading = loading
   await settle()
 }
-const textOf = (element?: Element | null) => element?.textContent.replace(/\s+/g, ' ').trim()
-const findAll = (selector: string) => [...root.querySelectorAll<HTMLElement>(selector)]
-const isShown = (text: string) => textOf(root)!.includes(text)
-const tap = async (name: string) => {
-  findAll('button, .short')
-    .find(element => (element.getAttribute('aria-label') ?? textOf(element))!.includes(name))!
-    .click()
+const isShown = (text: string) => screen.getText().includes(text)
+const tapSecondRow = async () => {
+  screen.find('.short')[1]!.click()
   await settle()
 }
-const field = () => root.querySelector('textarea')
+const field = () => screen.find<HTMLTextAreaElement>('textarea')[0]
 /** Submits a code in the search field. */
 async function enterCode(code: string, isScanned = false): Promise<void> {
   registerCodeUnlessRepeated(code.trim(), { isScanned })
@@ -116,52 +106,51 @@ test('the rows appear once they are loaded, stay during a reload, and can be loa
   ])
   await load('failed')
   expect(isShown('苹果')).toBe(false)
-  findAll('button').at(-1)!.click()
+  screen.find('button').at(-1)!.click()
   expect(actions.init).toHaveBeenCalledTimes(2)
   await load()
-  expect(findAll('.short').map(textOf)).toEqual(['1苹果AP1已拣：3', '2香蕉BA2已拣：3'])
-  expect(findAll('.totals').map(textOf)).toEqual(['品种：2'])
+  expect(screen.getTexts('.short')).toEqual(['1 苹果 AP1 已拣： 3', '2 香蕉 BA2 已拣： 3'])
+  expect(screen.getTexts('.totals')).toEqual(['品种： 2'])
   await load('running')
   expect(isShown('苹果')).toBe(true)
 })
 
 test('the header shows its infos, of which some only appear after a tap, and lets the user change others', async () => {
   await load()
-  expect(findAll('header p').map(textOf)).toEqual(['仓库：一号仓'])
-  await tap('FJ001')
-  expect(findAll('header p').map(textOf)).toEqual(['仓库：一号仓备注：加急'])
-  await tap('机构')
-  await tap('正在分拣')
-  await tap('扫码')
-  await tap('保存')
+  expect(screen.getTexts('header p')).toEqual(['仓库： 一号仓'])
+  await screen.tap('FJ001')
+  expect(screen.getTexts('header p')).toEqual(['仓库： 一号仓 备注： 加急'])
+  await screen.tap('机构')
+  await screen.tap('正在分拣')
+  await screen.tap('扫码')
+  await screen.tap('保存')
   const { chooseStore, chooseTaskState, useCamera, save } = actions
   for (const action of [chooseStore, chooseTaskState, useCamera, save]) expect(action).toHaveBeenCalledOnce()
 })
 
 test('a tap on a row opens it, but its delete button does not, and in a task that is only viewed nothing does', async () => {
   await load()
-  await tap('香蕉')
+  await tapSecondRow()
   expect(actions.openOrCompleteRow.mock.calls).toEqual([[rows[1]]])
-  await tap('删除苹果')
+  await screen.tap('删除苹果')
   expect([remove.mock.calls, actions.openOrCompleteRow.mock.calls.length]).toEqual([[[rows[0]]], 1])
 
   page.isViewOnly = true
   await settle()
-  await tap('香蕉')
-  expect([actions.openOrCompleteRow.mock.calls.length, field()]).toEqual([1, null])
+  await tapSecondRow()
+  expect([actions.openOrCompleteRow.mock.calls.length, field()]).toEqual([1, undefined])
 })
 
 test('a draft that can only be viewed says so, instead of the state of the task', async () => {
   page.showsReadOnlyDraft = true
   await load()
-  const state = root.querySelector<HTMLButtonElement>('.state')!
-  expect([textOf(state), state.disabled]).toEqual(['未保存', true])
+  expect(screen.getTexts('.state:disabled')).toEqual(['未保存'])
 })
 
 test('a code opens its row and shows all rows again, any other text filters them, and unknown scans are listed', async () => {
   await load()
   await enterCode('香')
-  expect([page.search, findAll('.short').length, field()!.value]).toEqual(['香', 1, '香'])
+  expect([page.search, screen.find('.short').length, field()!.value]).toEqual(['香', 1, '香'])
   await enterCode(' AP1 ')
   expect([page.handleCode.mock.lastCall, page.search, field()!.value]).toEqual([['AP1'], '', ''])
   page.handleCode.mockClear()
@@ -170,10 +159,10 @@ test('a code opens its row and shows all rows again, any other text filters them
 
   // the user sees the result of a typed code
   await enterCode('XX9')
-  expect([findAll('.short').length, overlay.unknownCodes]).toEqual([0, undefined])
+  expect([screen.find('.short').length, overlay.unknownCodes]).toEqual([0, undefined])
   // similar rows are shown, so the code isn't unknown
   await enterCode('BA', true)
-  expect([findAll('.short').length, overlay.unknownCodes]).toEqual([1, undefined])
+  expect([screen.find('.short').length, overlay.unknownCodes]).toEqual([1, undefined])
   await enterCode('XX8', true)
   expect(overlay.unknownCodes?.text).toBe('未查询到商品：XX8')
 })
@@ -198,7 +187,7 @@ test('if a row needs attention, the search that may hide it ends', async () => {
   await enterCode('香')
   page.highlightedLine = 0
   await settle()
-  expect([page.search, page.highlightedLine, findAll('.short').length]).toEqual(['', undefined, 2])
+  expect([page.search, page.highlightedLine, screen.find('.short').length]).toEqual(['', undefined, 2])
 })
 
 test('the lines of an open row cover the list', async () => {
@@ -206,7 +195,7 @@ test('the lines of an open row cover the list', async () => {
   const line = { name: '解放路店', code: '0002' }
   page.openedList = shallowReactive(Object.assign(createTask(), { allRows: [line] })) as never
   await settle()
-  const faces = findAll('.face')
+  const faces = screen.find('.face')
   expect(faces.map(face => face.style.display)).toEqual(['none', ''])
-  expect(textOf(faces[1])).toContain('解放路店')
+  expect(getText(faces[1]!)).toContain('解放路店')
 })

@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 // @vitest-environment-options {"settings": {"fetch": {"disableSameOriginPolicy": true}}}
 import { expect, test } from 'vitest'
-import { nextTick } from 'vue'
 import { getUserInfo } from '@/common/session'
 import SelectDate from '@/components/SelectDate.vue'
 import { createDocumentList } from '@/documents/list/document-list'
@@ -12,7 +11,7 @@ import { storage } from '@/platform/storage'
 import { SelectCustomer } from '@/select-model'
 import { answerDialog, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
-import { showComponent, showTopDialog } from '@/testing/show-component'
+import { show } from '@/testing/show'
 import type { MemberCard } from './member-card'
 import MemberCardList from './memberCard'
 import MemberRow from './memberCard/MemberRow.vue'
@@ -27,10 +26,17 @@ useMemoryTexts()
 
 async function openCard(id: string) {
   openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id })
-  const screen = showComponent(MemberCardIndex)
+  const screen = show(MemberCardIndex)
   await expect.poll(() => overlay.spinners.length).toBe(0)
   return screen
 }
+/** Shows the topmost dialog, whose buttons then close it. */
+function showTopDialog() {
+  const dialog = dialogs.at(-1)!
+  const listeners = { onSuccess: (result: unknown) => dialog.close(result), onClose: () => dialog.close() }
+  return show(dialog.component, { ...dialog.props, ...listeners })
+}
+
 const WANG = '王丽华 13800000001'
 const days = '\\d{4}-\\d\\d-\\d\\d 至 \\d{4}-\\d\\d-\\d\\d'
 
@@ -39,29 +45,27 @@ test('a card is shown with its balance, points and operations; each dialog repea
   await office.sendCommand('on', { path: 'fetchCardById', refuse: true })
   const screen = await openCard('8001')
   expect(screen.getText()).toContain('加载失败')
-  screen.tap('重新加载')
-  const operationLabels = '充减储值充减积分转账挂失退卡修改密码修改资料查询明细'
-  const face = '8800000001金卡140.00剩余金额30.00剩余积分王丽华13800000001卡有效期：'
-  await expect.poll(screen.getText).toMatch(new RegExp(`会员卡操作查询${face}${days}${operationLabels}$`))
+  await screen.tap('重新加载')
+  const operationLabels = '充减储值 充减积分 转账 挂失 退卡 修改密码 修改资料 查询明细'
+  const face = '8800000001 金卡 140.00 剩余金额 30.00 剩余积分 王丽华 13800000001 卡有效期：'
+  await expect.poll(screen.getText).toMatch(new RegExp(`会员卡操作 查询 ${face}${days} ${operationLabels}$`))
 
-  screen.tap('充减储值')
+  await screen.tap('充减储值')
   await waitForDialog(CardDialog)
   const dialog = showTopDialog()
   expect(dialog.getText()).toMatch(
-    new RegExp(`^会员充值8800000001\\(金卡\\)${WANG}${days}储值余额140.00剩余积分30.00充减充减充值门店`),
+    new RegExp(`^会员充值 8800000001 \\(金卡\\) ${WANG} ${days} 储值余额 140.00 剩余积分 30.00 充减 充 减 充值门店`),
   )
-  dialog.tap('请选择付款方式')
+  await dialog.tap('请选择付款方式')
   await answerDialog(SelectCustomer, { no: '102', name: '微信支付' })
-  dialog.tap('减')
+  await dialog.tap('减')
   await expect.poll(dialog.getText).toMatch('冲减金额')
-  const [amount] = dialog.root.querySelectorAll<HTMLInputElement>('input:not([type=radio])')
-  amount!.value = '40'
-  amount!.dispatchEvent(new Event('input'))
+  await dialog.type('input:not([type=radio])', '40')
   // a tap beside the dialog doesn't discard what the user has typed
-  dialog.root.querySelector<HTMLElement>('.shade')!.click()
+  dialog.find('.shade')[0]!.click()
   expect(dialogs).toHaveLength(1)
-  dialog.tap('完成')
-  await expect.poll(screen.getText).toMatch('100.00剩余金额')
+  await dialog.tap('完成')
+  await expect.poll(screen.getText).toMatch('100.00 剩余金额')
   expect((await office.getRequests('recharge')).at(-1)?.body).toMatchObject({ amount: '-40', payNo: '102' })
 })
 
@@ -75,9 +79,9 @@ test('a card in the list shows its balance, and opens only with the permission',
   const page = createDocumentList(MemberCardList, openScreen('/pages/pagesMemberCard/memberCard/index'))
   const card = { id: '8001', no: '', sn: '88', cardTypeName: '金卡', amount: 80.1, giftAmount: 20.2, point: 7 }
   const row = { ...card, memberName: '王丽华', memberPhone: '138', startTime: '2026-01-01', endTime: '2027-01-01' }
-  const { getText, root } = showComponent(MemberRow, { page, row })
-  expect(getText()).toBe('88金卡100.30剩余金额7剩余积分王丽华138卡有效期：2026-01-01 至 2027-01-01')
-  root.querySelector('button')!.click()
+  const memberRow = show(MemberRow, { page, row })
+  expect(memberRow.getText()).toBe('88 金卡 100.30 剩余金额 7 剩余积分 王丽华 138 卡有效期：2026-01-01 至 2027-01-01')
+  await memberRow.tap('88')
   await expect
     .poll(() => screens.at(-1))
     .toMatchObject({
@@ -86,7 +90,7 @@ test('a card in the list shows its balance, and opens only with the permission',
     })
   storage.setJson('info', { ...getUserInfo(), permissions: [] })
   storage.setJson('permissions', [])
-  expect(showComponent(MemberRow, { page, row }).root.querySelector('button')!.disabled).toBe(true)
+  expect(show(MemberRow, { page, row }).find('button:disabled')).toHaveLength(1)
 })
 
 test('of several cards, the one that was tapped last is chosen', async () => {
@@ -99,20 +103,20 @@ test('of several cards, the one that was tapped last is chosen', async () => {
   ] as never as MemberCard[]
   const chosen = openDialog(MoreCard, { vipArray: cards })
   const dialog = showTopDialog()
-  dialog.tap('确认')
+  await dialog.tap('确认')
   expect(overlay.toast).toBe('请选择会员卡')
-  dialog.tap('82')
-  dialog.tap('81')
-  await nextTick()
-  const pressed = [...dialog.root.querySelectorAll('[aria-pressed=true]')].map(one => one.textContent)
-  expect(pressed).toEqual(['81金卡5.00剩余金额3剩余积分卡有效期：2026-01-01 至 2027-01-01'])
-  dialog.tap('确认')
+  await dialog.tap('82')
+  await dialog.tap('81')
+  expect(dialog.getTexts('[aria-pressed=true]')).toEqual([
+    '81 金卡 5.00 剩余金额 3 剩余积分 卡有效期：2026-01-01 至 2027-01-01',
+  ])
+  await dialog.tap('确认')
   expect(await chosen).toEqual(cards[0])
 })
 
 test('the history of a card shows what each event has changed', async () => {
   const screen = await openCard('8001')
-  screen.tap('查询明细')
+  await screen.tap('查询明细')
   await waitForDialog(DetailsCom)
   const dialog = showTopDialog()
   const events = {
@@ -135,22 +139,21 @@ test('the history of a card shows what each event has changed', async () => {
     ['请选择开始日期', '2026-01-01'],
     ['请选择结束日期', '2026-12-31'],
   ]) {
-    dialog.tap(label!)
+    await dialog.tap(label!)
     await answerDialog(SelectDate, day)
   }
-  await expect.poll(() => dialog.root.querySelectorAll('article').length).toBe(5)
+  await expect.poll(() => dialog.find('article').length).toBe(5)
   const query = { vipNo: '8800000001', startTime: '2026-01-01', endTime: '2026-12-31', pageNumber: '1', pageSize: '10' }
   expect((await office.getRequests('queryVipDetails'))[0]?.query).toEqual(query)
-  const shown = [...dialog.root.querySelectorAll('article')].map(({ textContent }) => textContent.replace(/\s+/g, ' '))
-  const card = '卡号：81卡类型：金卡'
-  const end = '会员名称：王丽华会员手机号：138操作人：林晓燕'
-  expect(shown).toEqual([
-    `recharge [人民路店]${card}充值金额：1赠送金额：2充值合计：3支付方式：现金充值前金额：4充值后金额：7${end}`,
-    `returnRecharge [人民路店]${card}退还充值金额：1退还赠送金额：2支付方式：现金充值前金额：7充值后金额：4${end}`,
-    `payFee [人民路店]${card}付费金额：99支付方式：现金付费前有效期至：2026-01-01付费后有效期至：2027-01-01${end}`,
-    `returnCard [人民路店]退卡类型：金卡退卡人：王丽华退卡手机号：138退还押金：20退还余额：5${end}`,
-    `transferAccount [人民路店]转账卡号：81转账卡类型：金卡转账会员姓名：王丽华转账会员手机号：138` +
-      `转账卡号转账前余额：9转账卡号转账后余额：6转账金额：3接受转账卡号：82接受转账卡类型：银卡接受转账会员姓名：赵敏` +
-      `接受转账会员手机号：139接受转账卡号转账前余额：1接受转账卡号转账后余额：4${end}`,
+  const card = '卡号： 81 卡类型： 金卡'
+  const end = '会员名称： 王丽华 会员手机号： 138 操作人： 林晓燕'
+  expect(dialog.getTexts('article')).toEqual([
+    `recharge [人民路店] ${card} 充值金额： 1 赠送金额： 2 充值合计： 3 支付方式： 现金 充值前金额： 4 充值后金额： 7 ${end}`,
+    `returnRecharge [人民路店] ${card} 退还充值金额： 1 退还赠送金额： 2 支付方式： 现金 充值前金额： 7 充值后金额： 4 ${end}`,
+    `payFee [人民路店] ${card} 付费金额： 99 支付方式： 现金 付费前有效期至： 2026-01-01 付费后有效期至： 2027-01-01 ${end}`,
+    `returnCard [人民路店] 退卡类型： 金卡 退卡人： 王丽华 退卡手机号： 138 退还押金： 20 退还余额： 5 ${end}`,
+    `transferAccount [人民路店] 转账卡号： 81 转账卡类型： 金卡 转账会员姓名： 王丽华 转账会员手机号： 138 ` +
+      `转账卡号转账前余额： 9 转账卡号转账后余额： 6 转账金额： 3 接受转账卡号： 82 接受转账卡类型： 银卡 接受转账会员姓名： 赵敏 ` +
+      `接受转账会员手机号： 139 接受转账卡号转账前余额： 1 接受转账卡号转账后余额： 4 ${end}`,
   ])
 })

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { bluetooth } from '@/platform/bluetooth'
 import { currentScreen, setUpNavigation } from '@/platform/navigation'
 import { openScreen } from '@/testing/desk'
-import { showComponent } from '@/testing/show-component'
+import { show } from '@/testing/show'
 import PrintSettings from './index.vue'
 
 setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
@@ -16,11 +16,11 @@ test('lists the printers that are found until the switch is off or the user leav
     return true
   })
   const screen = openScreen('/pages/wholeaseManagement/blueLink/index')
-  const { root, getText } = showComponent(PrintSettings)
-  const toggle = () => root.querySelector('[role=switch]')!.dispatchEvent(new Event('change'))
+  const { find, getText } = show(PrintSettings)
+  const toggle = () => find('[role=switch]')[0]!.dispatchEvent(new Event('change'))
   expect(getText()).toContain('打开蓝牙搜索设备')
   toggle()
-  await expect.poll(getText).toContain('已保存设备新搜索设备打印机1打印机2打印模板')
+  await expect.poll(getText).toContain('已保存设备 新搜索设备 打印机1 打印机2 打印模板')
   toggle()
   await expect.poll(getText).toContain('打开蓝牙搜索设备')
   expect(stopDiscovery).toHaveBeenCalledTimes(1)
@@ -34,6 +34,6 @@ test.each([
   ['要货分拣模板', 'SORT_CODE'],
 ])('%s opens the templates of the type %s', async (label, type) => {
   openScreen('/pages/wholeaseManagement/blueLink/index')
-  showComponent(PrintSettings).tap(label)
+  await show(PrintSettings).tap(label)
   await expect.poll(() => currentScreen()!.query).toEqual({ type })
 })

@@ -6,7 +6,7 @@ import { overlay } from '@/platform/overlay'
 import { SelectCustomer } from '@/select-model'
 import { answerDialog, openScreen, useStandInServer } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
-import { showComponent } from '@/testing/show-component'
+import { show } from '@/testing/show'
 import CustomerForm from './add.vue'
 
 const desk = useStandInServer()
@@ -14,9 +14,24 @@ useMemoryTexts()
 
 async function openCustomer(id: string) {
   openScreen('/pages/wholeaseManagement/clientele/add', { id })
-  const screen = showComponent(CustomerForm)
-  await expect.poll(() => screen.getFormValues().客户编号).toMatch(/K/)
-  return screen
+  const screen = show(CustomerForm)
+  /** Returns the labels and values of the form. Values in brackets can't be changed. */
+  const getFormValues = () => Object.fromEntries(screen.find('.order-row').map(describeFormRow))
+  await expect.poll(() => getFormValues().客户编号).toMatch(/K/)
+  return { ...screen, getFormValues }
+}
+
+/** Returns the label and the value of a form's row. */
+function describeFormRow(row: Element): [label: string, value: string] {
+  const label = row.querySelector('.label')!.textContent
+  const unit = row.querySelector('.mark')?.textContent ?? ''
+  const field = row.querySelector<HTMLInputElement>('input, textarea')
+  if (field) return [label, field.value + unit]
+
+  const value = (row.querySelector('[aria-checked=true], .text, span.value')?.textContent.trim() ?? '') + unit
+  const button = row.querySelector<HTMLButtonElement>('[role=radio], button.value')
+  const isEditable = button && !button.disabled && button.getAttribute('aria-disabled') !== 'true'
+  return [label, isEditable ? value : `(${value})`]
 }
 
 test('all values of a customer are shown, and a save only changes those that the user has entered', async () => {
@@ -44,15 +59,15 @@ test('all values of a customer are shown, and a save only changes those that the
   })
   expect(screen.getText()).toContain('中山路店')
 
-  screen.tap('否')
-  screen.type('付款比例', '100')
-  screen.tap('月结')
+  await screen.tap('否')
+  await screen.type('[aria-label=付款比例]', '100')
+  await screen.tap('月结')
   const { chosen } = await answerDialog(SelectCustomer, { key: 'CASH', text: '现结' })
   expect(chosen).toBe('月结')
   await expect
     .poll(screen.getFormValues)
     .toMatchObject({ 定位锁定: '否', 结算方式: '现结', 结算周期: '(0天)', 付款比例: '100%' })
-  screen.tap('保存信息')
+  await screen.tap('保存信息')
   await expect.poll(() => overlay.toast).toBe('修改成功')
   const { body } = (await desk.getRequests('5003/update')).at(-1)!
   // `$http` removes the period of 0
