@@ -62,7 +62,7 @@ test('the details of a product show its master data, and a tap on an organisatio
   await vi.waitFor(() => expect(getTexts('article').length).toBeGreaterThan(1))
   expect(getTexts('.goods')).toMatchInlineSnapshot(`
     [
-      "云杉优选苏打饼干（100001）6901100000003规格：100g类别：饼干品牌：云杉优选商品类型：普通商品单位：盒进项税率：13.00%销项税率：13.00%生鲜：会员：寄存：赠送：改价：凑增：折扣：积分：议价：日清：去皮：",
+      "云杉优选苏打饼干（100001） 6901100000003 规格：100g 类别：饼干 品牌：云杉优选 商品类型：普通商品 单位：盒 进项税率：13.00% 销项税率：13.00% 生鲜： 会员： 寄存： 赠送： 改价： 凑增： 折扣： 积分： 议价： 日清： 去皮：",
     ]
   `)
   find('article > button')[1]!.click()
