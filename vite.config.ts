@@ -134,7 +134,7 @@ export default defineConfig({
     environment: 'node',
     // long enough for a busy machine
     testTimeout: 30_000,
-    expect: { poll: { timeout: 15_000 } },
+    expect: { poll: { timeout: 15_000, interval: 10 } },
     setupFiles: 'src/testing/patience.ts',
     mockReset: true,
   },

@@ -4,6 +4,7 @@
  */
 
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { setTimeout } from 'node:timers/promises'
 import { anonymousUser, users } from './company/users.ts'
 import { handleControlRequest, takePreparedReply } from './control.ts'
 import { Desk, type Handler, type Routes, type ServerPart } from './desk/desk.ts'
@@ -99,7 +100,7 @@ export function createOffice({ now = () => new Date() }: { now?: () => Date } = 
     desk.requestLog.push({ method, path, query, body, headers })
 
     const prepared = takePreparedReply(desk, call)
-    if (prepared?.delay) await new Promise(resolve => setTimeout(resolve, prepared.delay))
+    if (prepared?.delay) await setTimeout(prepared.delay)
     if (prepared?.refuse) return breakConnection(res)
     const reply = prepared?.replacement ?? handleRequest(call, desk)
     if (prepared?.drop) return breakConnection(res)

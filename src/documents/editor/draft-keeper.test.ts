@@ -326,9 +326,8 @@ test('if a colleague has saved an acceptance since, its draft is only restored a
   expect(told).toBe(CHANGED)
   await vi.waitFor(() => expect(page.serverCopy.checksums).not.toBe(''))
   page.editGood(0, { ...page.tableData[0], confirmCount: '1' })
-  const kept = await vi.waitFor(
-    () => getEditorDrafts(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')),
-  )
+  await vi.waitFor(() => expect([...stored.values()].join()).toContain('"confirmCount":"1"'))
+  const kept = getEditorDrafts(`/pages/${family}/add`)[0]!
   endSession()
   const again = await open({ id, draft: kept.id }, family)
   await vi.waitFor(() => expect(again.tableData).toMatchObject([{ confirmCount: '1' }]))
