@@ -1,10 +1,15 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
+import type { Component } from 'vue'
+import SelectSearch from '@/lists/SelectSearch.vue'
+import SearchBox from '@/select-model/SearchBox.vue'
+import { show } from '@/testing/show'
 import { selectText } from './select-text'
 import { ignoreWindowBlur } from './window-blur'
 
+ignoreWindowBlur()
+
 test('a field gets no focus events during a phone call, unless it loses the focus to another element in the meantime', () => {
-  ignoreWindowBlur()
   const field = document.body.appendChild(document.createElement('input'))
   const heard: string[] = []
   for (const name of ['focus', 'blur', 'focusout']) field.addEventListener(name, () => heard.push(name))
@@ -55,4 +60,20 @@ test('a field gets no focus events during a phone call, unless it loses the focu
   focused.mockRestore()
   tell('focus', field)
   expect(heard).toEqual(['blur', 'focusout', 'focus'])
+})
+
+test.each<[string, Component]>([
+  ['a list', SelectSearch],
+  ['a picker', SearchBox],
+])('after a visit to another app, a tap into the search field of %s selects the old text', (_, search) => {
+  const { find } = show(search, { modelValue: '可乐', pValue: '可乐', placeholder: '' })
+  const field = find<HTMLInputElement>('input')[0]!
+  field.focus()
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  field.form?.dispatchEvent(new Event('submit', { cancelable: true }))
+  for (const name of ['blur', 'focus']) window.dispatchEvent(new FocusEvent(name))
+  field.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  field.setSelectionRange(1, 1)
+  document.dispatchEvent(new Event('selectionchange'))
+  expect([field.selectionStart, field.selectionEnd]).toEqual([0, 2])
 })

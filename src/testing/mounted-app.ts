@@ -6,7 +6,10 @@ import { setUpNavigation } from '@/platform/navigation'
 import { findRoute } from '@/routes'
 import { describeHtml } from './rendered-lines'
 
-/** Shows the app, so that a test can tap its buttons. Needs a test file with the environment happy-dom. */
+/**
+ * Shows the whole app, for tests that go from screen to screen or open several dialogs. Tests of one component use `show` instead, which is
+ * faster. Needs a test file with the environment happy-dom.
+ */
 export function useMountedApp(): void {
   beforeAll(() => {
     const app = createApp(App)

@@ -39,7 +39,10 @@ export function describeHtml(html: string): string[] {
   return lines.map(line => line.replace(/\s+/g, ' ').trim()).filter(Boolean)
 }
 
-/** Renders a component, and describes it as `describeHtml` does. */
+/**
+ * Renders a component once, and describes it as `describeHtml` does. Unlike `show`, this needs no browser environment, and the user can't tap
+ * anything.
+ */
 export async function renderLines(component: Component, props: object): Promise<string[]> {
   const app = createSSRApp(component, { ...props })
   const screen = currentScreen()

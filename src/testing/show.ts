@@ -67,6 +67,13 @@ export function show(component: Component | GenericComponent, initialProps: Reco
   }
 }
 
+/** Shows the topmost dialog. Its buttons then close it, as in the app. */
+export function showTopDialog() {
+  const dialog = dialogs.at(-1)!
+  const listeners = { onSuccess: (result: unknown) => dialog.close(result), onClose: () => dialog.close() }
+  return show(dialog.component, { ...dialog.props, ...listeners })
+}
+
 /** Returns the texts in an element, separated by single spaces. */
 export function getText(element: Node): string {
   const texts = element.nodeType === Node.TEXT_NODE ? [element.textContent] : [...element.childNodes].map(getText)

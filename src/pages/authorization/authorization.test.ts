@@ -2,30 +2,36 @@
 // @vitest-environment-options {"settings": {"fetch": {"disableSameOriginPolicy": true}}}
 import { expect, test, vi } from 'vitest'
 import { $http, type ResponseEnvelope } from '@/common/http'
-import { push } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
-import { useStandInServer } from '@/testing/desk'
-import { getShownLines, tap, useMountedApp } from '@/testing/mounted-app'
+import { openScreen, useStandInServer } from '@/testing/desk'
+import { show } from '@/testing/show'
+import AuthorizationCode from './index.vue'
 
 const desk = useStandInServer()
-useMountedApp()
 
 const getRequestNames = async () => (await desk.getRequests('auth/')).map(({ path }) => path.split('/').pop())
-const refresh = async () => {
-  const requestCount = (await getRequestNames()).length
-  document.querySelector<HTMLElement>('.code')!.click()
-  await vi.waitFor(async () => expect((await getRequestNames()).length).toBeGreaterThan(requestCount))
-  await vi.waitFor(() => expect(overlay.spinners).toEqual([]))
+function showCodeScreen() {
+  openScreen('/pages/authorization/index')
+  const screen = show(AuthorizationCode)
+  return {
+    ...screen,
+    getCode: () => screen.getTexts('.code b')[0]!,
+    async refresh() {
+      const requestCount = (await getRequestNames()).length
+      screen.find('.code')[0]!.click()
+      await vi.waitFor(async () => expect((await getRequestNames()).length).toBeGreaterThan(requestCount))
+      await vi.waitFor(() => expect(overlay.spinners).toEqual([]))
+    },
+  }
 }
-const getCode = () => document.querySelector('.code b')!.textContent
 
 test('a new code, which makes printed copies invalid, is only created if the user sees the old one, or if there is none', async () => {
   await desk.sendCommand('on', { path: 'auth/getAuthCode', refuse: true, times: 2 })
-  await push('/pages/authorization/index')
+  const { getCode, getTexts, refresh, tap } = showCodeScreen()
   await vi.waitFor(async () => expect(await getRequestNames()).toHaveLength(1))
   await refresh()
-  expect(getShownLines().at(-1)).toContain('(下载授权码)')
+  expect(getTexts('button:disabled')).toEqual(['下载授权码'])
   expect([getCode(), await getRequestNames()]).toEqual(['', ['getAuthCode', 'getAuthCode']])
 
   await refresh()
@@ -34,7 +40,7 @@ test('a new code, which makes printed copies invalid, is only created if the use
     expect.stringMatching(/^\d+$/),
     false,
   ])
-  expect(getShownLines().at(-1)).toContain('[下载授权码]')
+  expect(getTexts('button:disabled')).toEqual([])
   await refresh()
   expect(Number(getCode())).toBeGreaterThan(Number(oldCode))
 
@@ -49,7 +55,7 @@ test('a new code, which makes printed copies invalid, is only created if the use
 test('a response that arrives late doesn’t replace a newer code', async () => {
   let answer = (_: ResponseEnvelope) => {}
   vi.spyOn($http, 'get').mockReturnValueOnce(new Promise(resolve => (answer = resolve as typeof answer)))
-  await push('/pages/authorization/index')
+  const { getCode, refresh } = showCodeScreen()
   await vi.waitFor(() => expect($http.get).toHaveBeenCalledOnce())
   await refresh()
   const code = getCode()
@@ -61,7 +67,7 @@ test('a response that arrives late doesn’t replace a newer code', async () => 
 test('a new user gets their first code with one tap', async () => {
   await desk.sendCommand('on', { path: 'auth/getAuthCode', reply: { status: 2000 }, times: 2 })
   overlay.toast = ''
-  await push('/pages/authorization/index')
+  const { getCode, refresh } = showCodeScreen()
   await vi.waitFor(async () => expect(await getRequestNames()).toHaveLength(1))
   await refresh()
   await expect.poll(getCode).not.toBe('')

@@ -11,7 +11,7 @@ import { storage } from '@/platform/storage'
 import { SelectCustomer } from '@/select-model'
 import { answerDialog, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
-import { show } from '@/testing/show'
+import { show, showTopDialog } from '@/testing/show'
 import type { MemberCard } from './member-card'
 import MemberCardList from './memberCard'
 import MemberRow from './memberCard/MemberRow.vue'
@@ -30,13 +30,6 @@ async function openCard(id: string) {
   await expect.poll(() => overlay.spinners.length).toBe(0)
   return screen
 }
-/** Shows the topmost dialog, whose buttons then close it. */
-function showTopDialog() {
-  const dialog = dialogs.at(-1)!
-  const listeners = { onSuccess: (result: unknown) => dialog.close(result), onClose: () => dialog.close() }
-  return show(dialog.component, { ...dialog.props, ...listeners })
-}
-
 const WANG = '王丽华 13800000001'
 const days = '\\d{4}-\\d\\d-\\d\\d 至 \\d{4}-\\d\\d-\\d\\d'
 
