@@ -197,7 +197,7 @@ async function tapButtonsOfOtherScreens(): Promise<void> {
   await tap('goodsManagement/warehouseLocation', '商品库位查询', () => openDialog(LocationSearch, {}))
 }
 
-test('all pickers send the requests in picker-requests.txt', { timeout: 60_000 }, async () => {
+test('all pickers send the requests in picker-requests.txt', async () => {
   await tapRowsOfEditors()
   await tapSearchFieldsOfLists()
   await tapRowsOfRecords()

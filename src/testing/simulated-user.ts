@@ -234,7 +234,11 @@ export class SimulatedUser {
     if (page.isScanFieldHidden) return
     // codes are only looked up while the lines are shown
     page.isHeaderShown = false
-    for (const code of codes) await page.scanGoods(code)
+    for (const code of codes) {
+      await page.scanGoods(code)
+      // otherwise, the message about the next unknown code would also contain this one, but only on a fast machine
+      overlay.unknownCodes = undefined
+    }
   }
 }
 
