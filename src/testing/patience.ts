@@ -9,10 +9,10 @@ afterEach(() => {
   if (!mocked) vi.useRealTimers()
 })
 
-// Let timers run about ten times as fast, in the same order, because the app often waits: it asks every second whether a server task has
-// finished, for example. Very short pauses stay, because they make sure that an event is newer than its listener. Time limits for requests
-// stay, too.
-const shortenDelay = (delay: number) => (delay <= 10 || delay >= 10_000 ? delay : 10 + delay / 10)
+// Let timers up to a second run about ten times as fast, in the same order, because the app often waits: it asks every second whether a
+// server task has finished, for example. Very short pauses stay, because they make sure that an event is newer than its listener. Longer
+// delays stay, too: a test needs time to read a toast, and a request may take long on a busy machine.
+const shortenDelay = (delay: number) => (delay <= 10 || delay > 1000 ? delay : 10 + delay / 10)
 
 // Clear all timers at the end of a test file, as a browser does when a page closes. Later, they would fail because there is no document.
 const { setTimeout } = globalThis
