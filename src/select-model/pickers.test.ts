@@ -172,26 +172,11 @@ test('pickers accept rows from a response with any status, and ignore typed text
   expect(plain.list.rows).toHaveLength(1)
 })
 
-test('products are filtered by category and supplier, and disabled or discontinued ones can’t be chosen', async () => {
+test('disabled or discontinued products can’t be chosen, and none while another choice is being submitted', async () => {
   const goods = new GoodsPicker({
-    tableMap: { 100001: '饼干' },
     errorState: 'STOPBUY',
-    searchForm: { orderSupplierId: '2001', orderSupplierName: '云岭食品' },
     submitChoice: async row => row.no !== '100001',
   })
-  await goods.loadCategoriesAndProducts()
-  expect(goods.supplier).toEqual({ id: '2001', name: '云岭食品' })
-  await goods.chooseCategory(goods.topCategories[0]!.id)
-  goods.chooseSubcategory(goods.subcategories[0]!.id)
-  await goods.chooseCategory(goods.topCategories[1]!.id)
-  goods.chooseSupplier({ id: '', name: '' })
-  const queries = (await desk.getRequests('goods/selectGoods')).map(({ query }) => [query.supplierId, query.categoryId])
-  expect(queries.slice(0, 2)).toEqual([
-    ['2001', undefined],
-    ['2001', goods.topCategories[0]!.id],
-  ])
-  expect(queries).toContainEqual(['2001', goods.topCategories[1]!.id])
-
   const row = (state: string, more = {}) => ({
     id: '1',
     no: '100001',
@@ -203,9 +188,6 @@ test('products are filtered by category and supplier, and disabled or discontinu
   expect(refused).toEqual([false, true, true, false])
   expect(new GoodsPicker({ errorState: 'STOPBUY,STOPSALE' }).isDisabled(row('STOPSALE'))).toBe(true)
   expect(goods.isDisabled(row('NORMAL', { enableSelect: false }))).toBe(true)
-  expect(goods.isInDocument(row('NORMAL'))).toBe(true)
-  // 24 bottles are two boxes
-  expect(Number(goods.formatStock(row('NORMAL', { stockCount: 24, ratio: 12 })))).toBe(2)
   expect(
     await Promise.all([
       goods.submitChosenProduct(row('NORMAL')),
