@@ -17,7 +17,7 @@ afterEach(async () => {
 })
 
 /** Simulates text that arrives through the phone's input method, without key events. */
-const come = (field: Element, data: string, name = 'beforeinput') =>
+const sendText = (field: Element, data: string, name = 'beforeinput') =>
   field.dispatchEvent(Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data }))
 
 test('a search field keeps its text until the next code replaces it or the user clears it', async () => {
@@ -64,7 +64,7 @@ test('a search field keeps its text until the next code replaces it or the user 
   const above = { component: {} } as Dialog
   dialogs.push(above)
   await settle()
-  for (const text of '69011') come(field(), text)
+  for (const text of '69011') sendText(field(), text)
   dialogs.pop()
   await settle()
   expect([field().value, field().selectionStart]).toEqual(['69011', 5])
@@ -72,7 +72,7 @@ test('a search field keeps its text until the next code replaces it or the user 
   field().blur()
   await settle()
   expect([field().selectionStart, field().selectionEnd]).toEqual([0, 5])
-  come(field(), '\n')
+  sendText(field(), '\n')
   await tap('清除')
   expect(props.modelValue).toBe('')
 })
@@ -82,7 +82,7 @@ test('text that arrives without key events goes to the popup above the field', a
   let figure = ''
   const keypad = { press: (key: string) => (figure += key), createUndoAction: () => () => {} }
   dialogs.push({ component: {}, keypad } as unknown as Dialog)
-  for (const name of ['beforeinput', 'compositionend']) come(find('textarea')[0]!, '7', name)
+  for (const name of ['beforeinput', 'compositionend']) sendText(find('textarea')[0]!, '7', name)
   dialogs.pop()
   expect(figure).toBe('77')
 })
@@ -96,7 +96,7 @@ test('a tap on a button keeps the start of a code, a tap into a text field disca
   await settle()
   const field = find<HTMLTextAreaElement>('textarea')[0]!
   const typeStartOfCode = () => {
-    for (const digit of '69011') come(field, digit)
+    for (const digit of '69011') sendText(field, digit)
     field.value = '69011'
     field.dispatchEvent(new Event('input'))
   }

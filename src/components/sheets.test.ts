@@ -132,9 +132,9 @@ test('the active tab scrolls into view', async () => {
 })
 
 test('the keypad keeps the order of overlapping key presses, and ignores a key that is pressed before Enter is released', async () => {
-  const heard: string[] = []
+  const emitted: string[] = []
   const onChange = (text: string) => {
-    heard.push(text)
+    emitted.push(text)
     if (text !== 'enter') props.value = text
   }
   const { find, props } = show(TnKeyWord, { value: '', onChange })
@@ -144,9 +144,9 @@ test('the keypad keeps the order of overlapping key presses, and ignores a key t
     await settle()
   }
   const press = async (...steps: [string, string, number, PointerEventInit?][]) => {
-    heard.length = 0
+    emitted.length = 0
     for (const step of steps) await point(...step)
-    return heard.join(' ')
+    return emitted.join(' ')
   }
   expect(
     await press(['pointerdown', '1', 1], ['pointerdown', '2', 2], ['pointerup', '1', 1], ['pointerup', '2', 2]),

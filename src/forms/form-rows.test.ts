@@ -50,17 +50,17 @@ test.each<[object, string]>([
 })
 
 test('a tap on a form row opens what its type needs, and the chosen value is emitted', async () => {
-  const heard = vi.fn()
-  const listeners = { onPick: () => heard('pick'), 'onUpdate:pValue': heard }
+  const emitted = vi.fn()
+  const listeners = { onPick: () => emitted('pick'), 'onUpdate:pValue': emitted }
   const tapRow = async (props: object, answer?: string) => {
-    heard.mockClear()
+    emitted.mockClear()
     const { find } = show(DkOrderRow, { label: '名称', ...listeners, ...props })
     find('button.value, [role=radio]')[0]!.click()
     await settle()
     const dialog = dialogs[0]
     dialog?.close(answer)
     await settle()
-    return [dialog?.component, dialog?.props, heard.mock.calls.flat()]
+    return [dialog?.component, dialog?.props, emitted.mock.calls.flat()]
   }
   const date = { type: 'time', pValue: '2026-12-01 08:00' }
   expect(await tapRow(date, '2027-01-05')).toEqual([SelectDate, { title: '名称', value: '2026-12-01' }, ['2027-01-05']])
@@ -158,8 +158,8 @@ test.each<
   ],
 ])('a form row %s', async (_, kind, inputType, typed, expected, ends) => {
   overlay.toast = ''
-  const heard: unknown[] = []
-  const props = { 'onUpdate:pValue': (text: unknown) => heard.push(text), onEnter: () => heard.push('enter') }
+  const emitted: unknown[] = []
+  const props = { 'onUpdate:pValue': (text: unknown) => emitted.push(text), onEnter: () => emitted.push('enter') }
   const { find } = show(DkOrderRow, { type: 'ipt', ...kind, ...props })
   const field = find<HTMLInputElement>('textarea, input')[0]!
   const data = typed.slice(field.value.length)
@@ -169,7 +169,7 @@ test.each<
   field.dispatchEvent(new InputEvent('input', { inputType }))
   await settle()
   const isNew = expected !== '' && (!kind.isPhone || expected !== kind.pValue)
-  expect([field.value, ...heard]).toEqual([expected, ...(isNew ? [expected] : []), ...(ends ? ['enter'] : [])])
+  expect([field.value, ...emitted]).toEqual([expected, ...(isNew ? [expected] : []), ...(ends ? ['enter'] : [])])
   const isRejectedPaste = kind.isPhone && inputType === 'insertFromPaste' && !isNew
   if (isRejectedPaste) expect(overlay.toast).toBe(`未录入${typed}`)
 })
@@ -231,7 +231,7 @@ interface Page {
   fieldToHighlight?: string
 }
 const run = vi.fn()
-const left = vi.fn()
+const onLeave = vi.fn()
 const button = { run, icon: 'iconsaoma' }
 const rows: FormRow<Page>[] = [
   { label: '门店', field: 'merchantName' },
@@ -246,7 +246,7 @@ const rows: FormRow<Page>[] = [
       getSuffix: () => '元',
       hasNum: true,
     },
-    ...{ onLeave: left, onEnter: () => left('enter') },
+    ...{ onLeave, onEnter: () => onLeave('enter') },
     buttons: [
       { ...button, label: '扫码' },
       { ...button, label: '查看', isShownIfDisabled: true },
@@ -258,8 +258,8 @@ const rows: FormRow<Page>[] = [
       label: '备注',
       field: 'remark',
       type: 'ipt',
-      onLeave: left,
-      onEnter: left,
+      onLeave,
+      onEnter: onLeave,
       isEnabled: ({ form }) => !form.isLocked,
     },
     ...{ getNotes: () => ['1.总店', '2.分店'], removeNote: (_, at) => run(at), getValidationError: () => '太长' },
@@ -327,25 +327,24 @@ test('a field is checked when the user leaves it after a change, and once if it 
   const { leave, page, find } = openForm({ prefilledFields: new Set(['price']) })
   for (const calls of [1, 1]) {
     leave('进价')
-    expect(left).toHaveBeenCalledTimes(calls)
+    expect(onLeave).toHaveBeenCalledTimes(calls)
   }
   const [price] = find('[aria-label=进价]')
   price!.focus()
   price!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
   // the phone's keyboard closes
-  expect([left.mock.lastCall, document.activeElement === price]).toEqual([['enter'], false])
-  left.mockClear()
-  left()
+  expect([onLeave.mock.lastCall, document.activeElement === price]).toEqual([['enter'], false])
+  onLeave.mockClear()
   // a restored draft knows the value before the user typed
   Object.assign(page, { fieldBeingTyped: 'price', valueBeforeTyping: '3' })
   leave('进价')
-  expect([left.mock.calls.length, page.fieldBeingTyped]).toEqual([2, ''])
+  expect([onLeave.mock.calls.length, page.fieldBeingTyped]).toEqual([1, ''])
   Object.assign(page, { fieldBeingTyped: 'price', valueBeforeTyping: '3.5' })
   leave('进价')
   // rows with a validation don't need that value
   Object.assign(page, { fieldBeingTyped: 'remark', valueBeforeTyping: '慢' })
   leave('备注')
-  expect(left).toHaveBeenCalledTimes(2)
+  expect(onLeave).toHaveBeenCalledOnce()
 })
 
 // ---- other components ----
@@ -355,13 +354,16 @@ test('a draft shows what it contains, and warns that it may already be saved', a
     { id: '1', at: '12-01 09:30', lines: 0 },
     { id: '2', at: '12-02 10:00', no: 'PF2', unconfirmed: true },
   ]
-  const heard = vi.fn()
-  const on = { onResume: (draft: object) => heard('resume', draft), onDrop: (draft: object) => heard('drop', draft) }
+  const emitted = vi.fn()
+  const on = {
+    onResume: (draft: object) => emitted('resume', draft),
+    onDrop: (draft: object) => emitted('drop', draft),
+  }
   const { getTexts, find, props } = show(KeptDrafts, { drafts, hasDateFilter: true, ...on })
   const warning = '可能已保存成功，请先查看当天的列表'
   expect(getTexts('li p')).toEqual(['新单据 未保存 12-01 09:30 0 条明细', `PF2 未保存 12-02 10:00 ${warning}`])
   for (const button of find('li:last-child button')) button.click()
-  expect(heard.mock.calls).toEqual([
+  expect(emitted.mock.calls).toEqual([
     ['drop', drafts[1]],
     ['resume', drafts[1]],
   ])
@@ -373,18 +375,14 @@ test('a draft shows what it contains, and warns that it may already be saved', a
 test('the dialog for a reason keeps the text until it has been sent, and sends it only once', async () => {
   const submitReason = vi.fn().mockResolvedValueOnce(false).mockResolvedValue(true)
   const onSuccess = vi.fn()
-  const { find, tap } = show(AskReason, { title: '取消原因', must: true, submitReason, onSuccess })
-  const [field] = find<HTMLInputElement>('textarea')
-  const type = (text: string) => {
-    field!.value = text
-    field!.dispatchEvent(new InputEvent('input'))
-  }
-  type(' ')
+  const { find, tap, type } = show(AskReason, { title: '取消原因', must: true, submitReason, onSuccess })
+  await type('textarea', ' ')
   await tap('确定')
   expect([overlay.toast, submitReason.mock.calls]).toEqual(['请输入取消原因', []])
-  type(' 缺货 ')
+  await type('textarea', ' 缺货 ')
   await tap('确定')
-  expect([submitReason.mock.calls, onSuccess.mock.calls, field!.value]).toEqual([[['缺货']], [], ' 缺货 '])
+  expect([submitReason.mock.calls, onSuccess.mock.calls]).toEqual([[['缺货']], []])
+  expect(find<HTMLInputElement>('textarea')[0]!.value).toBe(' 缺货 ')
   await Promise.all([tap('确定'), tap('确定')])
   expect([submitReason.mock.calls.length, onSuccess.mock.calls]).toEqual([2, [['缺货']]])
 })
