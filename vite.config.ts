@@ -135,7 +135,7 @@ export default defineConfig({
     // long enough for a busy machine
     testTimeout: 30_000,
     expect: { poll: { timeout: 15_000, interval: 10 } },
-    setupFiles: 'src/testing/patience.ts',
+    setupFiles: 'src/testing/setup.ts',
     mockReset: true,
   },
 })
