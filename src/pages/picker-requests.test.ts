@@ -35,7 +35,8 @@ const INTRODUCTION = `The requests of all pickers. Below each request are the fe
 
 - {merchantId} is the value of this field in the document or in the search panel.
 - {text} is what the user searches for, and {chosen id} the record that they choose in a search field of the picker.
-- "except DISABLED" means that the picker lists disabled records, but the user can't choose them.`
+- "except DISABLED" means that the picker lists disabled records, but the user can't choose them.
+- "with the same merchantId" means that all chosen records must have the same value in this field.`
 
 const HOW_TO_UPDATE = `The requests of pickers have changed. If the new ones are right, update the table:
 npx vitest run src/pages/picker-requests.test.ts -u`

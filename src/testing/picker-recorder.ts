@@ -85,7 +85,7 @@ export function usePickerRecorder() {
     const { element, unmount } = show(dialog.component, dialog.props)
     await waitForRecords()
 
-    const exceptions = describeDisabledRecords(element)
+    const rules = describeDisabledRecords(element) + describeMatchingFields(dialog.props)
     const hasCheckboxes = element.querySelector('[role=checkbox]') !== null
     await usePickersInside(element, label)
     await search(element)
@@ -93,7 +93,7 @@ export function usePickerRecorder() {
     unmount()
     currentRequests = requestsOfPickerBelow
     // only requests for one page return the records to choose from; others return categories, for example
-    const describedRequests = [...requests.values()].map(text => (text.includes('page') ? text + exceptions : text))
+    const describedRequests = [...requests.values()].map(text => (text.includes('page') ? text + rules : text))
     closedPickers.push({ label, requests: describedRequests })
 
     // With checkboxes, the user chooses several records. A chosen product would open the popup for its quantity.
@@ -139,6 +139,11 @@ function describeDisabledRecords(element: Element): string {
   const disabledTexts = [...element.querySelectorAll('button:disabled')].map(({ textContent }) => textContent)
   const states = recordStates.filter(state => disabledTexts.some(text => text.includes(`record ${state}`)))
   return states.length > 0 ? ` except ${states.join(', ')}` : ''
+}
+
+/** Returns the fields that must be the same in all chosen records, for example " with the same merchantId, warehouseId". */
+function describeMatchingFields({ fieldsToMatch }: Dialog['props']): string {
+  return Array.isArray(fieldsToMatch) ? ` with the same ${fieldsToMatch.join(', ')}` : ''
 }
 
 /** Returns a request as text. The parameters are sorted, and the dates don't depend on the day. */

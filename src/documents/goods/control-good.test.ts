@@ -20,7 +20,7 @@ class Popup extends PricedPopup {
   }
   protected getNumberFields() {
     return [
-      createQuantityField('数量', 'count', { isEditable: areNumbersEditable }),
+      createQuantityField('数量', 'count', { isEditable: areNumbersEditable, isWholeNumber: true }),
       createPriceField('单价', 'price', { isEditable: areNumbersEditable, note: '20%' }),
       createAmountField('金额小计', 'amount', { isEditable: isAmountEditable }),
     ]
@@ -137,7 +137,8 @@ test('a number that is typed after another row was tapped replaces the quantity 
   await open(rice)
   for (const [row, keys, count] of [
     ['备注', '5', '5'],
-    ['供应商', '4←12', '12'],
+    // the quantity is a whole number, so the decimal point is ignored
+    ['供应商', '4←1.2', '12'],
     ['生产日期', '7', '7'],
     ['数量', '34', '34'],
   ] as const) {

@@ -118,7 +118,9 @@ describe('a sign-in', () => {
 
 describe('remembered accounts', () => {
   test('keep their order, and their passwords are only in the protected storage', async () => {
-    for (const username of ['lin', 'wang', '__proto__', 'lin']) await createFilledLogin({ username }).formSubmit()
+    for (const username of ['lin', 'wang', '__proto__', 'lin']) {
+      await createFilledLogin({ username, password: username === 'wang' ? 'pw2' : 'pw1' }).formSubmit()
+    }
     expect([...getRememberedAccounts().keys()]).toEqual(['lin', 'wang', '__proto__'])
     expect(getRememberedAccounts().get('lin')?.lastTime).toMatch(new RegExp(`^${getToday()} \\d\\d:\\d\\d$`))
     expect(storage.get('accounts') + storage.get('nowAccount')).not.toContain('pw1')
@@ -134,8 +136,13 @@ describe('remembered accounts', () => {
       hasStoredPassword: false,
       remember: false,
     })
-    await login.enture(getRememberedAccounts().get('wang')!)
-    expect(login).toMatchObject({ merchantNo: '800001', username: 'wang', password: 'pw1', hasStoredPassword: true })
+    for (const [username, password] of [
+      ['wang', 'pw2'],
+      ['lin', 'pw1'],
+    ] as const) {
+      await login.enture(getRememberedAccounts().get(username)!)
+      expect(login).toMatchObject({ merchantNo: '800001', username, password, hasStoredPassword: true })
+    }
     // a remembered password stays hidden if the user adds something to it, but a password that replaces it can be made visible
     for (const [password, inputType, data, isStored] of [
       ['pw12', 'insertText', '2', true],

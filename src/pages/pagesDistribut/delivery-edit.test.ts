@@ -41,6 +41,8 @@ test('requests fill in the header, and the lines with their total quantities; a 
   const page = await openWithRequests(first, second)
   expect(page.form).toMatchObject({ centreId: '101', merchantId: '111', warehouseId: '1111' })
   expect(page.tableData).toMatchObject([{ count: 6, applyCount: 6 }])
+  // stock and prices depend on the centre and the store
+  expect((await desk.getRequests('getSummaryGoods')).at(-1)?.query).toMatchObject(store)
   const before = { ...page.form }
 
   const taken = await request('SL_REQUIRE_APPLY', { hasNoDelivery: false })

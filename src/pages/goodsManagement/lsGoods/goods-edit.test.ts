@@ -520,6 +520,7 @@ test.each([
   [1, 'NORMAL', [false, false]],
   // The number from the server is too long for a weighed product.
   [1, 'WEIGH', [true, false]],
+  [0, 'NORMAL', [false, false]],
   [2, 'NORMAL', [false, false]],
   [2, 'WEIGH', [true, true]],
 ])('numbering %j, type %s: the number is editable (new, stored product): %j', async (auto, goodsType, typed) => {

@@ -840,7 +840,13 @@ test('collections: prices are changed by tier, own prices by product, and delete
   expect(page.getExtraColumnTexts(page.tableData[0]!)[4]).toEqual({ left: '阶梯价2', middle: '9.00', right: '8.80' })
   await desk.sendCommand('exceptions', { ladderGroups: 1 })
   await page.saveOrder(SAVE)
-  await answerDialog(DkCkOdGoods, { goods: [], groups: [String(second?.id)] })
+  const notice = await waitForDialog(DkCkOdGoods)
+  const confirmRemoval = notice.props.confirmRemoval as (invalid: object) => Promise<boolean>
+  const invalid = { goods: [], groups: [String(second?.id)] }
+  // the user would lose the new prices, although the line has no quantity
+  void confirmRemoval(invalid)
+  expect(await answerQuestion(false)).toContain(second?.name)
+  notice.close(invalid)
   await vi.waitFor(() => expect(page.tableData).toHaveLength(1))
   // Deleted products are removed from their collection.
   await desk.sendCommand('exceptions', { ladderGoods: 1, onSave: true })

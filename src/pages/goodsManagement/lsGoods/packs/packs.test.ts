@@ -395,6 +395,10 @@ test('if the response to a save is lost, the next save sends the same prices of 
     ['4', '4', '4'],
     ['4', '4', '4'],
   ])
+
+  // without a task id in the response, the grade is already saved
+  await desk.sendCommand('on', { path: 'saveBigGoods', reply: { status: 2000 } })
+  expect([await saveAndGetMessage(page), page.hasUnsavedChanges]).toEqual(['保存成功', false])
 })
 
 test('the draft of a deleted package can still be read', async () => {
