@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { SAVE, type VoucherHeader } from '@/common/voucher'
+import { READ_ONLY, SAVE, type VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/checks'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { findRowForField } from '@/forms/form-row'
@@ -28,7 +28,7 @@ test.each(editorFolders)('%s has a header row for each required field', async fo
 })
 
 test.each(editorFolders)(
-  '%s: if a required field is missing, a restored draft and a save lead back to the header',
+  '%s: if a required field is missing, a restored draft and a save lead back to the header; an approved document still shows its lines',
   async folder => {
     const page = await openEditor(folder)
     if (!(page instanceof DocumentEditMixin)) return
@@ -50,5 +50,11 @@ test.each(editorFolders)(
     page.hasEntry = false
     page.restoreDraft(Object.fromEntries(needed.map(field => [field, '1'])), [], false)
     expect(page.hasEntry).toBe(true)
+
+    // an approved document shows its lines all the same
+    page.state = READ_ONLY
+    Object.assign(page.form, Object.fromEntries(needed.map(field => [field, ''])))
+    await page.goAdd()
+    expect(page.hasEntry).toBe(false)
   },
 )
