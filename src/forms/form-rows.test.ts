@@ -6,7 +6,7 @@ import SelectFile from '@/components/SelectFile.vue'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { settle, show } from '@/testing/show'
+import { getText, settle, show } from '@/testing/show'
 import AskReason from './AskReason.vue'
 import DkOrderRow from './DkOrderRow.vue'
 import FormRows from './FormRows.vue'
@@ -30,23 +30,14 @@ test.each<[object, string]>([
   [{ pValue: '总店', mValue: '等' }, '总店等'],
   [{ disabled: true }, ''],
   [{ disabled: true, isLocked: true }, '点击选择名称'],
-  [{ options: yesNoOptions, pValue: false }, '否✓ 是'],
+  [{ options: yesNoOptions, pValue: false }, '否 ✓ 是'],
 ])('a form row with %j shows “%s”', (props, text) => {
   const { element, find } = show(DkOrderRow, { label: '名称', ...props })
   for (const input of find<HTMLInputElement>('.value')) {
     if ('placeholder' in input) input.textContent = `[${input.value || input.placeholder}]`
   }
   for (const option of find('[aria-checked=true]')) option.append('✓')
-  const parts = [...element.firstElementChild!.children].flatMap(part =>
-    part.matches('.options') ? [...part.children] : part,
-  )
-  expect(
-    parts
-      .slice(1)
-      .map(part => part.textContent)
-      .join(' ')
-      .trim(),
-  ).toBe(text)
+  expect(getText(element)).toBe(`名称 ${text}`.trim())
 })
 
 test('a tap on a form row opens what its type needs, and the chosen value is emitted', async () => {
@@ -82,96 +73,78 @@ test('a tap on a form row opens what its type needs, and the chosen value is emi
   expect(await tapRow({ options: yesNoOptions, pValue: false })).toEqual([...none, ['pick']])
 })
 
-test.each<
-  [
-    string,
-    { type?: 'num'; isCode?: boolean; isPhone?: boolean; maxLength?: number; pValue?: string },
-    string,
-    string,
-    string,
-    boolean,
-  ]
->([
-  ['trims a code pasted from a table', { isCode: true }, 'insertFromPaste', '\t６９０１ 1\u00a0', '6901 1', false],
-  ['joins a pasted barcode’s digits', { isCode: true }, 'insertFromPaste', '6 901234 567892', '6901234567892', false],
+/** What arrives in a field at once, and what happens then. */
+interface EnteredText {
+  /** The properties of the row. */
+  row?: { type?: 'num'; isCode?: boolean; isPhone?: boolean; maxLength?: number; pValue?: string }
+  /** The whole text of the field, before the row corrects it. One of the two is set. */
+  pasted?: string
+  typed?: string
+  /** The text that the row leaves in the field. */
+  left: string
+  submits?: boolean
+}
+const phoneRow = { isPhone: true, maxLength: 12 }
+const filledPhoneRow = { ...phoneRow, pValue: '13700137000' }
+
+test.each<[what: string, EnteredText]>([
+  ['trims a code pasted from a table', { row: { isCode: true }, pasted: '\t６９０１ 1\u00a0', left: '6901 1' }],
+  ['joins a pasted barcode’s digits', { row: { isCode: true }, pasted: '6 901234 567892', left: '6901234567892' }],
   [
     'removes spaces before it cuts a pasted code to the maximum length',
-    { isCode: true, maxLength: 15 },
-    'insertFromPaste',
-    ' 6901 1000 0002 7',
-    '6901100000027',
-    false,
+    { row: { isCode: true, maxLength: 15 }, pasted: ' 6901 1000 0002 7', left: '6901100000027' },
   ],
   [
     'cuts a pasted code that is too long',
-    { isCode: true, maxLength: 12 },
-    'insertFromPaste',
-    ' 6901 1000 0002 7',
-    '690110000002',
-    false,
+    { row: { isCode: true, maxLength: 12 }, pasted: ' 6901 1000 0002 7', left: '690110000002' },
   ],
-  ['rejects pasted text with two numbers', { type: 'num', pValue: '5' }, 'insertFromPaste', '55元3个', '5', false],
+  ['rejects pasted text with two numbers', { row: { type: 'num', pValue: '5' }, pasted: '55元3个', left: '5' }],
   [
     'removes the percent sign of a pasted number',
-    { type: 'num', maxLength: 3 },
-    'insertFromPaste',
-    ' 100 %',
-    '100',
-    false,
+    { row: { type: 'num', maxLength: 3 }, pasted: ' 100 %', left: '100' },
   ],
-  ['treats a line break after a pasted code as Enter', { isCode: true }, 'insertFromPaste', ' 6901 \r\n', '6901', true],
-  ['keeps a space while the user types a code', { isCode: true }, 'insertText', 'A ', 'A ', false],
-  ['leaves pasted text unchanged', {}, 'insertFromPaste', ' （急）', ' （急）', false],
-  ['joins the lines of a pasted message', {}, 'insertFromPaste', '可乐 3\r\n5升水', '可乐 3 5升水', false],
-  ['treats a line break within the old text as Enter', { pValue: '可乐' }, 'insertText', '可\n乐', '可乐', true],
+  [
+    'treats a line break after a pasted code as Enter',
+    { row: { isCode: true }, pasted: ' 6901 \r\n', left: '6901', submits: true },
+  ],
+  ['keeps a space while the user types a code', { row: { isCode: true }, typed: 'A ', left: 'A ' }],
+  ['leaves pasted text unchanged', { pasted: ' （急）', left: ' （急）' }],
+  ['joins the lines of a pasted message', { pasted: '可乐 3\r\n5升水', left: '可乐 3 5升水' }],
+  [
+    'treats a line break within the old text as Enter',
+    { row: { pValue: '可乐' }, typed: '可\n乐', left: '可乐', submits: true },
+  ],
   [
     'removes +86, spaces and dashes from a telephone number that was copied from the contacts',
-    { isPhone: true, maxLength: 12 },
-    'insertText',
-    '\u202d+86 138-0013 8000\u202c',
-    '13800138000',
-    false,
+    { row: phoneRow, typed: '\u202d+86 138-0013 8000\u202c', left: '13800138000' },
   ],
   [
     'replaces the old telephone number with one that is pasted next to it',
-    { isPhone: true, maxLength: 12, pValue: '13700137000' },
-    'insertFromPaste',
-    '13700137000138 0013 8000',
-    '13800138000',
-    false,
+    { row: filledPhoneRow, pasted: '13700137000138 0013 8000', left: '13800138000' },
   ],
   [
     'ignores a code that is scanned into a field with a telephone number',
-    { isPhone: true, maxLength: 12, pValue: '13700137000' },
-    'insertText',
-    '1370013700069012341',
-    '13700137000',
-    false,
+    { row: filledPhoneRow, typed: '1370013700069012341', left: '13700137000' },
   ],
-  [
-    'rejects a telephone number that is pasted with a name',
-    { isPhone: true, maxLength: 12 },
-    'insertFromPaste',
-    '王小明13800138000',
-    '',
-    false,
-  ],
-])('a form row %s', async (_, kind, inputType, typed, expected, ends) => {
+  ['rejects a telephone number that is pasted with a name', { row: phoneRow, pasted: '王小明13800138000', left: '' }],
+])('a form row %s', async (_, { row = {}, pasted, typed, left, submits }) => {
   overlay.toast = ''
   const emitted: unknown[] = []
-  const props = { 'onUpdate:pValue': (text: unknown) => emitted.push(text), onEnter: () => emitted.push('enter') }
-  const { find } = show(DkOrderRow, { type: 'ipt', ...kind, ...props })
+  const listeners = { 'onUpdate:pValue': (text: unknown) => emitted.push(text), onEnter: () => emitted.push('enter') }
+  const { find } = show(DkOrderRow, { type: 'ipt', ...row, ...listeners })
   const field = find<HTMLInputElement>('textarea, input')[0]!
-  const data = typed.slice(field.value.length)
-  field.dispatchEvent(new InputEvent('beforeinput', { inputType, data }))
-  // browsers cut a pasted text to the maximum length
-  field.value = field.maxLength > 0 ? typed.slice(0, field.maxLength) : typed
+  const inputType = pasted ? 'insertFromPaste' : 'insertText'
+  const text = pasted ?? typed!
+  field.dispatchEvent(new InputEvent('beforeinput', { inputType, data: text.slice(field.value.length) }))
+  // browsers cut a text to the maximum length
+  field.value = field.maxLength > 0 ? text.slice(0, field.maxLength) : text
   field.dispatchEvent(new InputEvent('input', { inputType }))
   await settle()
-  const isNew = expected !== '' && (!kind.isPhone || expected !== kind.pValue)
-  expect([field.value, ...emitted]).toEqual([expected, ...(isNew ? [expected] : []), ...(ends ? ['enter'] : [])])
-  const isRejectedPaste = kind.isPhone && inputType === 'insertFromPaste' && !isNew
-  if (isRejectedPaste) expect(overlay.toast).toBe(`未录入${typed}`)
+
+  const isRejectedPhoneNumber = row.isPhone && left === (row.pValue ?? '')
+  const expectedEvents = [...(isRejectedPhoneNumber ? [] : [left]), ...(submits ? ['enter'] : [])]
+  expect([field.value, emitted]).toEqual([left, expectedEvents])
+  if (isRejectedPhoneNumber && pasted) expect(overlay.toast).toBe(`未录入${pasted}`)
 })
 
 test('the digits of a telephone number that is too long can be deleted one by one', async () => {
@@ -187,7 +160,10 @@ test('the digits of a telephone number that is too long can be deleted one by on
     return props.pValue
   }
   expect([await type('123456'), await type('1234567'), await type('12345'), await type('123459')]).toEqual([
-    ...['123456', '123456', '12345', '12345'],
+    '123456',
+    '123456',
+    '12345',
+    '12345',
   ])
 })
 
@@ -287,7 +263,10 @@ test('a form shows its buttons, notes and errors, and only lets the user change 
   const editable = ['扫码', '查看', '删除1.总店', '删除2.分店']
   const { getTexts, getButtons, tap, find } = openForm()
   expect([getTexts('.label'), getTexts('.note span'), getTexts('[role=alert]'), getTexts('.mark')]).toEqual([
-    ...[['门店', '仓库', '进价', '备注'], ['1.总店', '2.分店'], ['太长'], ['元']],
+    ['门店', '仓库', '进价', '备注'],
+    ['1.总店', '2.分店'],
+    ['太长'],
+    ['元'],
   ])
   expect([getButtons(), find<HTMLInputElement>('input')[0]!.value]).toEqual([editable, '3.50'])
   await tap('删除2.分店')
@@ -302,7 +281,9 @@ test('a form shows its buttons, notes and errors, and only lets the user change 
   storage.setJson('info', { excludePrices: ['PURCHASE_PRICE'] })
   const hidden = openForm()
   expect([hidden.getButtons(), hidden.find('input'), hidden.getTexts('[data-field=price]')]).toEqual([
-    ...[editable.slice(1), [], ['进价 --']],
+    editable.slice(1),
+    [],
+    ['进价 --'],
   ])
   storage.remove('info')
 })
