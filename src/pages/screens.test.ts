@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createDocumentList, type DocumentListMixin, type ListDefinition } from '@/documents/list/document-list'
 import { editorFolders, openEditor, openScreen, useStandInServer } from '@/testing/desk'
 import { describeEditor } from '@/testing/screens/editor-screen'
-import { describeLinePopup, describePopup, exampleLine } from '@/testing/screens/line-popup'
+import { describeLinePopup, exampleLine, getPopupTexts } from '@/testing/screens/line-popup'
 import { describeList } from '@/testing/screens/list-screen'
 import { ScreenTable } from '@/testing/screens/screen-table'
 import { describeTaskView, describeWorkStates, exampleTask, exampleTaskLines } from '@/testing/screens/task-screen'
@@ -134,7 +134,7 @@ async function describeSorting(table: ScreenTable, Task: typeof SortingTask): Pr
     describeTaskView(table, page)
     const list = new PickList(page, page.rows[0]!)
     describeTaskView(table, list)
-    const popups = list.lines.map(item => describePopup(new PickPopup(list, { item, type: 'edit', index: 0 })))
+    const popups = list.lines.map(item => getPopupTexts(new PickPopup(list, { item, type: 'edit', index: 0 })))
     for (const popup of new Set(popups.map(texts => texts.join(' | ')))) table.add('popup', popup)
   }
 }

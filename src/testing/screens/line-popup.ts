@@ -33,31 +33,31 @@ interface PopupOwner {
 export function describeLinePopup(table: ScreenTable, page: PopupOwner, line: GoodsLine): void {
   const open = (item: GoodsLine) => page.control({ item, type: 'edit', index: 0 })
   const popup = open(line)
-  const texts = describePopup(popup)
+  const texts = getPopupTexts(popup)
   table.add('popup', popup.title, ...texts)
 
   const settings = page.settingForm
   for (const name of settingNames) {
     for (const value of [true, false]) {
       page.settingForm = { ...settings, [name]: value }
-      table.addDifferences(`popup with ${name} ${value}`, describePopup(popup), texts)
+      table.addDifferences(`popup with ${name} ${value}`, getPopupTexts(popup), texts)
     }
   }
   const allSettings = Object.fromEntries(settingNames.map(name => [name, true]))
   page.settingForm = { ...settings, ...allSettings }
-  table.addDifferences('popup with all these settings', describePopup(popup), texts)
+  table.addDifferences('popup with all these settings', getPopupTexts(popup), texts)
   page.settingForm = settings
 
-  addHiddenPrices(table, 'popup', () => describePopup(popup))
+  addHiddenPrices(table, 'popup', () => getPopupTexts(popup))
   for (const [name, fields] of Object.entries(specialProducts)) {
-    table.addDifferences(`popup for ${name}`, describePopup(open({ ...line, ...fields })), texts)
+    table.addDifferences(`popup for ${name}`, getPopupTexts(open({ ...line, ...fields })), texts)
   }
-  const differences = findDifferences(describePopup(open(emptyLine)), texts)
+  const differences = findDifferences(getPopupTexts(open(emptyLine)), texts)
   table.add('popup without values', ...differences.filter(isNotZero))
 }
 
 /** Returns the texts and numbers in a line popup. A "*" marks those that the user can change. */
-export const describePopup = (popup: LinePopup): string[] => [
+export const getPopupTexts = (popup: LinePopup): string[] => [
   ...popup.getLineTexts().map(({ label, text, openPicker }) => `${label}${openPicker ? '*' : ''} ${text}`),
   ...popup.visibleFields.map(({ key, label, format, isEditable, note = '' }) =>
     `${label}${isEditable ? '*' : ''} ${format(popup.goodMsg[key])} ${note}`.trim(),
