@@ -28,7 +28,7 @@ test.each(editorFolders)('%s has a header row for each required field', async fo
 })
 
 test.each(editorFolders)(
-  '%s: if a required field is missing, a restored draft and a save lead back to the header; an approved document still shows its lines',
+  '%s: a missing required field leads back to the header, unless the document is approved',
   async folder => {
     const page = await openEditor(folder)
     if (!(page instanceof DocumentEditMixin)) return
@@ -51,7 +51,6 @@ test.each(editorFolders)(
     page.restoreDraft(Object.fromEntries(needed.map(field => [field, '1'])), [], false)
     expect(page.hasEntry).toBe(true)
 
-    // an approved document shows its lines all the same
     page.state = READ_ONLY
     Object.assign(page.form, Object.fromEntries(needed.map(field => [field, ''])))
     await page.goAdd()
