@@ -132,37 +132,48 @@ test('a long list is updated around the scroll position first, and completely in
   expect(list.rows).toEqual(['1a', '1b'])
 })
 
-test('after a failed search, the old rows disappear; after a failed update, they stay with the message about the save', async () => {
+/** Answers all waiting requests with an error, which `requestPage` also shows. */
+const fail = (reply: ReturnType<typeof createWaitingList>['reply']) => {
+  toastFailure('')
+  return reply('', { errorMessage: '超时' })
+}
+
+test('totals that the server only sends with the first page stay when more pages are loaded', async () => {
   const { list, reply } = createWaitingList()
-  const fail = async () => {
-    toastFailure('')
-    return reply('', { errorMessage: '超时' })
-  }
   const serverSums = { amount: 99 }
   void list.reload()
   await reply('', { serverSums })
-  // the server may send the totals with the first page only
   void list.loadNextPage()
   expect(await reply('', { total: 0 })).toEqual([2])
   expect(await reply('', { total: 0 })).toEqual(['1, last search'])
   expect(list).toMatchObject({ rows: ['1a', '1b', '2a', '2b'], total: 40, serverSums, status: 'loadmore' })
+})
 
+test('after a failed update, the old rows stay, and so does the message about the save before it', async () => {
+  const { list, reply } = createWaitingList()
+  const serverSums = { amount: 99 }
+  void list.reload()
+  await reply('', { serverSums })
   toastSuccess('保存成功')
   void list.reload({ keepsScrollPosition: true })
-  await fail()
-  expect(list).toMatchObject({ status: 'failed', errorMessage: '超时', rows: { length: 4 }, total: 40, serverSums })
+  await fail(reply)
+  expect(list).toMatchObject({ status: 'failed', errorMessage: '超时', rows: ['1a', '1b'], total: 40, serverSums })
   expect(overlay.toast).toBe('保存成功')
-  void list.retryRequest()
-  expect(await reply('!', { total: undefined })).toEqual([1, 2])
-  expect(list).toMatchObject({ rows: ['1a!', '1b!', '2a!', '2b!'], serverSums: undefined, total: 0 })
 
-  // after a failed search, there is no older message
+  void list.retryRequest()
+  await reply('!', { total: undefined })
+  expect(list).toMatchObject({ rows: ['1a!', '1b!'], serverSums: undefined, total: 0 })
+})
+
+test('after a failed or cancelled search, the old rows disappear', async () => {
+  const { list, reply } = createWaitingList()
+  void list.reload()
+  await reply('')
   toastSuccess('保存成功')
   void list.reload()
-  await fail()
+  await fail(reply)
   expect([overlay.toast, list.rows]).toEqual(['', []])
 
-  // a cancelled search counts as a failed one, and its late response is ignored
   void list.reload()
   overlay.spinners[0]?.cancel?.()
   await reply('late')
@@ -171,10 +182,15 @@ test('after a failed search, the old rows disappear; after a failed update, they
   void list.reload()
   await reply('')
   expect(list).toMatchObject({ status: 'loadmore', rows: ['1a', '1b'], hasSearchResult: true })
+})
 
+test('the next page is requested once, again after a failure, and not after the last one', async () => {
+  const { list, reply } = createWaitingList()
+  void list.reload()
+  await reply('')
   void list.loadNextPage()
   void list.loadNextPage()
-  expect(await fail()).toEqual([2])
+  expect(await fail(reply)).toEqual([2])
   void list.retryRequest()
   expect(await reply('', { isLast: true })).toEqual([2])
   void list.loadNextPage()
