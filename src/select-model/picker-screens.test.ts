@@ -200,7 +200,7 @@ test('the picker for a short list marks the current option, and stays open if th
   expect(find('.empty')).toEqual([])
 })
 
-test('the picker for organisations counts all of them and the ticked ones, and ignores the second tap of a double tap', async () => {
+test('the picker for organisations counts all of them and the ticked ones', async () => {
   get.mockResolvedValue({ status: 2000, content: { content: [record, { ...record, id: 9, no: 'N9' }], total: 40 } })
   const { find, getTexts, tap } = await openPicker(pickers.SelectOrganisations, { chosen: [{ no: 'N9', name: '乙' }] })
   expect([getTexts('.foot span'), getTexts('[aria-checked=true]')]).toEqual([
@@ -213,6 +213,7 @@ test('the picker for organisations counts all of them and the ticked ones, and i
     await settle()
   }
   await tapAt(first!, 1000)
+  // the second half of a double tap is ignored
   await tapAt(first!, 1299)
   expect(getTexts('[aria-checked=true]')).toHaveLength(2)
   await tapAt(first!, 1700)
