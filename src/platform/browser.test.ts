@@ -6,7 +6,7 @@ import { pictures } from './pictures'
 import { runtime } from './runtime'
 import { shrinkPicture } from './shrink-picture'
 
-test('in browsers, a printer is connected after the user has chosen it, and each write waits until the printer confirms it', async () => {
+test('in browsers, the user chooses the printer, and each write waits until the printer confirms it', async () => {
   await expect(bluetooth.prepareBluetooth()).rejects.toBeInstanceOf(NotAvailableError)
 
   const writer = { uuid: 'w', properties: { write: true, notify: false }, writeValueWithResponse: vi.fn() }
@@ -64,25 +64,23 @@ test('in browsers, a printer is connected after the user has chosen it, and each
   ])
 })
 
-test('in browsers, the user chooses pictures in a file dialog, which they can cancel', async () => {
-  const answers: (string | string[])[] = [['a'], [], 'cancel', 'cancel', 'cancel', ['a', 'b'], ['c']]
-  const asked: unknown[] = []
+const anyPicture = { type: 'file', accept: 'image/*', multiple: false }
+
+test.each([
+  { name: 'takeOrChoosePicture', dialog: anyPicture, chosen: ['a'], result: 'a' },
+  { name: 'takePhoto', dialog: { ...anyPicture, capture: 'environment' }, chosen: ['a'], result: 'a' },
+  { name: 'choosePictures', dialog: { ...anyPicture, multiple: true }, chosen: ['a', 'b'], result: ['a', 'b'] },
+] as const)('in browsers, $name opens a file dialog, which the user can cancel', async example => {
+  const choose = () => pictures[example.name](9)
+  let files: readonly string[] | undefined = example.chosen
   vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementation(function (this: HTMLInputElement) {
-    const { type, accept, multiple } = this
-    asked.push([type, accept, multiple, (this as { capture?: string }).capture])
-    const answer = answers.shift()!
-    if (answer !== 'cancel') Object.defineProperty(this, 'files', { value: answer })
-    this.dispatchEvent(new Event(answer === 'cancel' ? 'cancel' : 'change'))
+    expect(this).toMatchObject(example.dialog)
+    if (files) Object.defineProperty(this, 'files', { value: files })
+    this.dispatchEvent(new Event(files ? 'change' : 'cancel'))
   })
-  const { takeOrChoosePicture: takeOrChoose, takePhoto, choosePictures } = pictures
-  expect([await takeOrChoose(), await takeOrChoose(), await takeOrChoose()]).toEqual(['a', undefined, undefined])
-  expect([await takePhoto(), await choosePictures(9), await choosePictures(9)]).toEqual([undefined, [], ['a', 'b']])
-  expect(await takePhoto()).toBe('c')
-  expect(asked.slice(2, 5)).toEqual([
-    ['file', 'image/*', false, undefined],
-    ['file', 'image/*', false, 'environment'],
-    ['file', 'image/*', true, undefined],
-  ])
+  expect(await choose()).toEqual(example.result)
+  const nothing = Array.isArray(example.result) ? [] : undefined
+  for (files of [undefined, []]) expect(await choose()).toEqual(nothing)
 })
 
 test('in browsers, a picture is downloaded under its name, but not an error page', async () => {

@@ -62,7 +62,10 @@ test('texts are written and removed together, but only if the stored text is sti
   expect(await keptTexts.write([{ key: 'a', value: 'draft' }, ...lines, { key: 'b', value: 'B' }])).toBe(true)
   const texts = await keptTexts.read('a/', 'b')
   expect([texts.size, texts.get('a/0'), texts.get('a/600'), texts.get('b')]).toEqual([
-    ...[602, '{"index":0}', '{"index":600}', 'B'],
+    602,
+    '{"index":0}',
+    '{"index":600}',
+    'B',
   ])
 
   const change = (...expectedTexts: (string | undefined)[]) =>
@@ -84,7 +87,9 @@ test('a password is stored encrypted, and a removed one does not come back', asy
   await credentials.set('lin', 'geheim')
   await credentials.set('chen', 'secret')
   expect([await credentials.get('lin'), await credentials.get('chen'), await credentials.get('wu')]).toEqual([
-    ...['geheim', 'secret', undefined],
+    'geheim',
+    'secret',
+    undefined,
   ])
   const { iv, sealed } = databases.get('credentials')!.get('lin') as { iv: Uint8Array; sealed: ArrayBuffer }
   expect([iv.length, new TextDecoder().decode(sealed)]).toEqual([12, expect.not.stringContaining('geheim')])

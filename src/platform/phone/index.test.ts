@@ -19,21 +19,27 @@ const phone = simulatePhone({
 const { installNativeImplementations } = await import('.')
 installNativeImplementations()
 
-test('in the installed app, the back button closes a dialog, passwords are in the protected storage, and the screen can stay on', async () => {
+test('the phone’s back button closes a dialog', () => {
   void openDialog({}, {})
   phone.sendEvent('App.backButton')
   expect(dialogs).toEqual([])
+})
 
+test('passwords are in the phone’s protected storage', async () => {
   await credentials.set('lin', 'geheim')
   expect([secrets.size, await credentials.get('lin'), await credentials.get('chen')]).toEqual([1, 'geheim', undefined])
   await credentials.remove('lin')
   expect(secrets.size).toBe(0)
+})
 
+test('the app can keep the screen on', async () => {
   phone.calls.length = 0
   for (const on of [true, false]) runtime.keepAwake(on)
   await vi.waitFor(() => expect(phone.calls).toHaveLength(2))
   expect(phone.calls.map(([operation]) => operation)).toEqual(['KeepAwake.keepAwake', 'KeepAwake.allowSleep'])
+})
 
+test('the app notices when the user returns to it', async () => {
   const shown = vi.fn()
   runtime.onShow(shown)
   // the plugin needs a moment to add the listener
