@@ -234,20 +234,21 @@ test('if the session ends while the app asks about a draft, the next visit offer
   await vi.waitFor(() => expect(again.form.goodsSpec).toBe('120g'))
 })
 
-test('if the session ends during a save, nothing is sent, and the sign-in screen stays open', async () => {
-  const change = async () => {
-    await isNow(begun)
-    const page = await open('1001')
-    page.setFields({ goodsSpec: '120g' })
-    return page
-  }
-  const page = await change()
+async function openAndChange() {
+  await isNow(begun)
+  const page = await open('1001')
+  page.setFields({ goodsSpec: '120g' })
+  return page
+}
+
+test('if the session ends before a save is sent, the app neither sends it nor closes the sign-in screen', async () => {
+  const page = await openAndChange()
   await isNow(begun)
   const saving = page.saveGoods()
   endSession()
   await saving
 
-  const asking = await change()
+  const asking = await openAndChange()
   await isNow({ ...begun, price: 99.9 })
   const askedSave = asking.saveGoods()
   const question = await waitForDialog(QuestionDialog)
@@ -255,12 +256,14 @@ test('if the session ends during a save, nothing is sent, and the sign-in screen
   question.close()
   await askedSave
   expect([await saved(), screens.at(-1)?.path]).toEqual([[], path])
+})
 
-  const sending = await change()
+test('if the session ends while a save is being sent, the sign-in screen stays open', async () => {
+  const page = await openAndChange()
   await isNow(begun)
   await desk.sendCommand('on', { method: 'PUT', path: '1001/update', reply: { status: 2000 } })
-  watch(() => sending.sentAt, endSession, { flush: 'sync', once: true })
-  await sending.saveGoods()
+  watch(() => page.sentAt, endSession, { flush: 'sync', once: true })
+  await page.saveGoods()
   expect([(await saved()).length, screens.at(-1)?.path]).toEqual([1, path])
 })
 
