@@ -264,35 +264,31 @@ test.each([
 })
 
 test.each([
-  { reply: { status: 5000, message: '库存不足' }, texts: ['库存不足', '库存不足'] },
-  { reply: { status: 5000 }, texts: ['保存失败', '保存失败'] },
+  { reply: { status: 5000, message: '库存不足' }, message: '库存不足', messageAfterChange: '库存不足' },
+  { reply: { status: 5000 }, message: '保存失败', messageAfterChange: '保存失败' },
   // the message of a success is no reason for a failure
-  { reply: { status: 2000, message: '成功' }, texts: ['保存失败', '请求失败'] },
+  { reply: { status: 2000, message: '成功' }, message: '保存失败', messageAfterChange: '请求失败' },
   // an unclear response: the change may have been made
-  { reply: { message: '超时' }, texts: ['超时', '请求失败'] },
-  { reply: undefined, texts: ['', ''] },
-])('the reason for a failure with the response $reply, and for that of a change: $texts', ({ reply, texts }) => {
-  const shown = [showFailure, showWhyChangeFailed].map(showReason => {
-    toast('')
-    showReason(reply, '保存失败')
-    return overlay.toast
-  })
-  expect(shown).toEqual(texts)
+  { reply: { message: '超时' }, message: '超时', messageAfterChange: '请求失败' },
+  { reply: undefined, message: '', messageAfterChange: '' },
+])('the message about a failed request with the response $reply', ({ reply, message, messageAfterChange }) => {
+  toast('')
+  showFailure(reply, '保存失败')
+  expect(overlay.toast).toBe(message)
+  toast('')
+  showWhyChangeFailed(reply, '保存失败')
+  expect(overlay.toast).toBe(messageAfterChange)
 })
 
 test.each([
-  { reply: { status: 2000, content: { a: 1 } }, contents: [{ a: 1 }, { a: 1 }, { a: 1 }], text: '' },
-  { reply: { status: 2000 }, contents: [undefined, [], {}], text: '查询失败' },
-  {
-    reply: { status: 5000, message: '无权限', content: { a: 1 } },
-    contents: [undefined, undefined, {}],
-    text: '无权限',
-  },
-  { reply: { message: '超时' }, contents: [undefined, undefined, undefined], text: '超时' },
-])('loaded data from the response $reply', async ({ reply, contents, text }) => {
+  { reply: { status: 2000, content: { a: 1 } }, content: { a: 1 }, contentOrDefault: { a: 1 }, ifAllowed: { a: 1 } },
+  { reply: { status: 2000 }, error: '查询失败', contentOrDefault: [], ifAllowed: {} },
+  { reply: { status: 5000, message: '无权限', content: { a: 1 } }, error: '无权限', ifAllowed: {} },
+  { reply: { message: '超时' }, error: '超时' },
+])('the content that is loaded from the response $reply', async ({ reply, error = '', ...expected }) => {
   answer(JSON.stringify(reply))
   const content = await loadContentOrShowError('x')
-  expect(overlay.toast).toBe(text)
-  const optional = await loadContentOrShowError<object>('x', {}, { defaultContent: [] })
-  expect([content, optional, await loadContentIfAllowed('x')]).toEqual(contents)
+  expect(overlay.toast).toBe(error)
+  const contentOrDefault = await loadContentOrShowError<object>('x', {}, { defaultContent: [] })
+  expect({ content, contentOrDefault, ifAllowed: await loadContentIfAllowed('x') }).toEqual(expected)
 })

@@ -21,14 +21,26 @@ beforeEach(clearSession)
 test('another user’s permissions, organisations and hidden prices apply at once', () => {
   const user = { id: '1', orgRange: '2', excludePrices: ['COST_PRICE'] }
   saveUserAndPermissions(user, ['a:read', 'otherIn:create'])
-  const getAnswers = () => [
-    ...[hasPermission('a:read'), hasPermission(':create', 'otherIn'), hasPermission(':audit', 'otherIn')],
-    ...[hasPermission(''), hasAccessToAllOrganisations()],
-    ...([null, 'COST_PRICE', 'PURCHASE_PRICE'] as const).map(isPriceHidden),
-  ]
-  expect(getAnswers()).toEqual([true, true, false, true, true, false, true, false])
+  const getRights = () => ({
+    permissions: ['a:read', 'otherIn:create', 'otherIn:audit', ''].filter(permission => hasPermission(permission)),
+    canCreate: hasPermission(':create', 'otherIn'),
+    canSeeAllOrganisations: hasAccessToAllOrganisations(),
+    hiddenPrices: ([null, 'COST_PRICE', 'PURCHASE_PRICE'] as const).filter(isPriceHidden),
+  })
+  expect(getRights()).toEqual({
+    // actions without a permission code are allowed for everyone
+    permissions: ['a:read', 'otherIn:create', ''],
+    canCreate: true,
+    canSeeAllOrganisations: true,
+    hiddenPrices: ['COST_PRICE'],
+  })
   saveUserAndPermissions({ id: '2', orgRange: 1, excludePrices: ['PURCHASE_PRICE'] }, ['otherIn:audit'])
-  expect(getAnswers()).toEqual([false, false, true, true, false, false, false, true])
+  expect(getRights()).toEqual({
+    permissions: ['otherIn:audit', ''],
+    canCreate: false,
+    canSeeAllOrganisations: false,
+    hiddenPrices: ['PURCHASE_PRICE'],
+  })
   clearSession()
   expect([getUserInfo(), getPermissions().size, storage.get('session')]).toEqual([{}, 0, ''])
 })
@@ -54,10 +66,11 @@ test('after a sign-in in another window, this window sends nothing and opens the
   vi.unstubAllGlobals()
 })
 
-test('a stored account can have a number as its merchant or name, and disappears from the sign-in form when it is deleted', async () => {
+test('a deleted account disappears from the sign-in form, together with its password', async () => {
   const removed = vi.spyOn(credentials, 'remove').mockResolvedValue(undefined)
   vi.spyOn(credentials, 'set').mockResolvedValue(undefined)
   const lin = { merchantNo: '800001', username: '7', lastTime: '2026-12-31 09:30' }
+  // a stored account may contain numbers, and fields that the app doesn't use
   storage.setJson('accounts', {
     7: { merchantNo: 800001, username: 7, lastTime: lin.lastTime, password: 'old' },
     wang: { username: 'wang' },
