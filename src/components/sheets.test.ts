@@ -131,7 +131,7 @@ test('the active tab scrolls into view', async () => {
   expect([scrollIntoView.mock.calls.length, getTexts('[aria-selected=true]')]).toEqual([1, ['乙']])
 })
 
-test('the keypad keeps the order of overlapping key presses, and ignores a key that is pressed before Enter is released', async () => {
+test('the keypad keeps the order of overlapping key presses', async () => {
   const emitted: string[] = []
   const onChange = (text: string) => {
     emitted.push(text)
@@ -156,6 +156,7 @@ test('the keypad keeps the order of overlapping key presses, and ignores a key t
   expect(await press(['pointerdown', '3', 1], ['pointerleave', 'keypad', 1], ['pointerup', '3', 1])).toBe('')
   expect(await press(['pointerdown', '3', 1], ['pointercancel', '3', 1], ['pointerup', '3', 1])).toBe('')
   expect(await press(['pointerdown', '3', 1, { button: 2 }], ['pointerup', '3', 1])).toBe('')
+  // a key that is pressed before Enter is released doesn't count
   expect(
     await press(['pointerdown', 'enter', 1], ['pointerdown', '5', 2], ['pointerup', 'enter', 1], ['pointerup', '5', 2]),
   ).toBe('enter')

@@ -37,7 +37,7 @@ const fire = (target: EventTarget, name: string, place = 100) =>
   target.dispatchEvent(new MouseEvent(name, { bubbles: true, clientX: place, clientY: place }))
 const open = (dialog: object = {}) => dialogs.push({ id: Math.random(), component: {}, ...dialog } as Dialog)
 
-test('after a change, taps are blocked until the user can have seen it, and the second tap of a double tap does nothing', async () => {
+test('after the screen has changed, taps are blocked until the user can have seen the change', async () => {
   show(TapShield)
   open()
   expect(await measureBlockedTimes()).toEqual([150, 150])
@@ -65,7 +65,7 @@ test('after a change, taps are blocked until the user can have seen it, and the 
   expect(await measureBlockedTimes()).toEqual([150, 1150])
 })
 
-test('a tapped button is clicked even if it moves away from the finger, unless the finger moves, or taps are blocked', async () => {
+test('a tapped button is clicked even if it moves away from the finger', async () => {
   show(TapShield)
   const panel = document.body.appendChild(document.createElement('div'))
   const button = panel.appendChild(document.createElement('button'))
