@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 // @vitest-environment-options {"settings": {"fetch": {"disableSameOriginPolicy": true}}}
 import { expect, test, vi } from 'vitest'
+import { reactive } from 'vue'
 import { APPROVED, type DocumentRow, type GoodsLine, READ_ONLY, REJECTED, SAVE } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { createDateCardRow } from '@/lists/card-rows'
@@ -19,13 +20,12 @@ import SyncForm from './sync/SyncForm.vue'
 const desk = useStandInServer()
 useMemoryTexts()
 
-test('the audit log shows each decision, and keeps a typed reason if the form is closed; a rejection needs a reason', async () => {
+test('the audit log shows each decision, and keeps a typed reason while the form is closed', async () => {
   openScreen('/')
-  const onSuccess = vi.fn()
   // the server sends the result as a number or as a text
   const auditLogs = [1, '1', 2, '2'].map(auditResult => ({ auditResult, operatorName: '林', updateAt: '12-01' }))
   Object.assign(auditLogs[3]!, { refuseReason: '数量不对' })
-  const log = show(AuditLogs, { auditLogs, hasAudit: true, onSuccess })
+  const log = show(AuditLogs, { auditLogs, hasAudit: true })
   const entry = '审核人： 林 审核时间： 12-01 意见： '
   const results = ['通过', '通过', '不通过', '不通过 附言： 数量不对']
   expect(log.getTexts('li')).toEqual(results.map(result => entry + result))
@@ -33,15 +33,18 @@ test('the audit log shows each decision, and keeps a typed reason if the form is
   const { entered } = await answerDialog(AuditDecisionForm)
   await log.tap('审核')
   expect((await waitForDialog(AuditDecisionForm)).props.entered).toBe(entered)
+})
 
-  const form = show(AuditDecisionForm, { entered, onSuccess })
+test('a rejection needs a reason, which an approval doesn’t contain', async () => {
+  openScreen('/')
+  const onSuccess = vi.fn()
+  const form = show(AuditDecisionForm, { entered: reactive({ state: APPROVED, refuseReason: '' }), onSuccess })
   await form.tap('不通过')
   await form.type('textarea', '  ')
   await form.tap('审核')
   expect([overlay.toast, onSuccess.mock.calls]).toEqual(['请填写驳回原因', []])
   await form.type('textarea', ' 数量不对 ')
   await form.tap('审核')
-  // the reason belongs to the rejection only
   await form.tap('通过')
   await form.tap('审核')
   expect(onSuccess.mock.calls).toEqual([
@@ -50,7 +53,7 @@ test('the audit log shows each decision, and keeps a typed reason if the form is
   ])
 })
 
-test('additional expenses: only those that count towards the cost price can be changed, and all are returned', async () => {
+test('the user can only change additional expenses that count towards the cost price', async () => {
   openScreen('/')
   const onSuccess = vi.fn()
   const freight = { name: '运费', amount: '12.5', inputTax: 9, hasCost: true }
@@ -69,7 +72,7 @@ test('additional expenses: only those that count towards the cost price can be c
   expect(onSuccess.mock.calls).toMatchObject([[{ costList, costShareWay: 1 }], [{ costList, costShareWay: 0 }]])
 })
 
-test('new prices are sent to the selected kinds of devices, and the sheet shows the progress of each device', async () => {
+test('the sheet that sends new prices to the selected kinds of devices shows the progress of each device', async () => {
   openScreen('/')
   const task = { status: 2000, content: 'T' }
   const progress = {
@@ -102,7 +105,7 @@ test('new prices are sent to the selected kinds of devices, and the sheet shows 
   ])
 })
 
-test('a list shows each document with its states, and the buttons that the user may use; the next step is highlighted', async () => {
+test('a list shows each document with its states and the buttons that the user may use', async () => {
   const row = { no: 'RK1', orderTime: '2026-12-01 00:00:00', operatorTime: '2026-12-02 09:30', count: 1 }
   const rows = ['NOAUDIT', 'AUDIT', 'REVIEW', 'ZUOFEI'].map((key, at) => ({ ...row, id: at + 1, state: { key } }))
   // was voided before it got a number
@@ -137,7 +140,7 @@ test('a list shows each document with its states, and the buttons that the user 
   ])
 })
 
-test('the editor shows the header and then the lines, which can be edited and deleted until the document is approved', async () => {
+test('the lines of a document can be edited and deleted until it is approved', async () => {
   const voucher = { merchantId: '111', warehouseId: '1111', orderTime: '2026-12-01', purchaseId: '1', no: 'RK7' }
   const line = { unit: '箱', ratio: '12.0000', no: 'G1', code: '6901', goodsSpec: '500g' }
   const details: GoodsLine[] = [

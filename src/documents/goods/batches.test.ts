@@ -99,12 +99,16 @@ test('the displayed stock of a batch can be typed as the quantity to take all of
   expect([count, batches.findBatchErrorInPopup({ ...line, count })]).toEqual(['12.345', undefined])
 })
 
-test('a line without a quantity needs no batch, and some documents only limit products with a shelf life when they are saved', () => {
+test('only a line with a quantity needs a batch', () => {
+  const batches = new Batches(holder('BO'))
+  expect(batches.findBatchErrorInPopup({ count: 0 })).toBeUndefined()
+  expect(batches.findBatchErrorInPopup({ count: 0, giftCount: 1 })).toBe('请选择批次号')
+})
+
+test('when some documents are saved, the stock only limits products with a shelf life', () => {
   const stockLimit = { popupError: '多了', saveError: '超出库存', isOnlyForPerishable: true }
   const batches = new Batches(holder('BO'), { stockLimit })
   const line = { name: '饼干', batchNo: 'PC7', batchStockCount: 1, count: 5 }
-  expect(batches.findBatchErrorInPopup({ count: 0 })).toBeUndefined()
-  expect(batches.findBatchErrorInPopup({ count: 0, giftCount: 1 })).toBe('请选择批次号')
   expect([line, { ...line, qualityPeriod: 30 }].map(line => batches.findSaveError(line))).toEqual([
     undefined,
     '商品[饼干],超出库存',
@@ -142,7 +146,9 @@ test('in documents whose batches are optional, no line needs one, and the select
   const batches = new OptionalBatches(holder('BO'), { stockLimit: { popupError: '多了', saveError: '多了' } })
   const line = { name: '饼干', count: 5 }
   expect([batches.isMissingBatch(line), batches.findBatchErrorInPopup(line), batches.findSaveError(line)]).toEqual([
-    ...[false, undefined, undefined],
+    false,
+    undefined,
+    undefined,
   ])
   expect(batches.createBatchFields(line, () => {}).at(-1)?.must).toBe(false)
   expect(batches.getBatchSelectionForSave()).toEqual({})

@@ -179,7 +179,8 @@ test('after a failed request, the code stays in its field, and the user can look
   ask({}, [from])
   await pull('K-07')
   expect([document.querySelector<HTMLTextAreaElement>('[role=dialog] textarea')!.value, placed]).toEqual([
-    ...['K-07', undefined],
+    'K-07',
+    undefined,
   ])
   ;[...document.querySelectorAll('button')].find(({ textContent }) => textContent === '确定')!.click()
   await vi.advanceTimersByTimeAsync(800)

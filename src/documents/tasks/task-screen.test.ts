@@ -102,7 +102,9 @@ async function enterCode(code: string, isScanned = false): Promise<void> {
 
 test('the rows appear once they are loaded, stay during a reload, and can be loaded again after an error', async () => {
   expect([isShown('苹果'), actions.init.mock.calls.length, actions.startSavingDrafts.mock.calls.length]).toEqual([
-    ...[false, 1, 1],
+    false,
+    1,
+    1,
   ])
   await load('failed')
   expect(isShown('苹果')).toBe(false)
@@ -115,7 +117,7 @@ test('the rows appear once they are loaded, stay during a reload, and can be loa
   expect(isShown('苹果')).toBe(true)
 })
 
-test('the header shows its infos, of which some only appear after a tap, and lets the user change others', async () => {
+test('some details in the header only appear after a tap, and the user can change others', async () => {
   await load()
   expect(screen.getTexts('header p')).toEqual(['仓库： 一号仓'])
   await screen.tap('FJ001')
@@ -128,7 +130,7 @@ test('the header shows its infos, of which some only appear after a tap, and let
   for (const action of [chooseStore, chooseTaskState, useCamera, save]) expect(action).toHaveBeenCalledOnce()
 })
 
-test('a tap on a row opens it, but its delete button does not, and in a task that is only viewed nothing does', async () => {
+test('a tap on a row opens it, unless the task is only viewed', async () => {
   await load()
   await tapSecondRow()
   expect(actions.openOrCompleteRow.mock.calls).toEqual([[rows[1]]])
@@ -147,7 +149,7 @@ test('a draft that can only be viewed says so, instead of the state of the task'
   expect(screen.getTexts('.state:disabled')).toEqual(['未保存'])
 })
 
-test('a code opens its row and shows all rows again, any other text filters them, and unknown scans are listed', async () => {
+test('a code opens its row, and any other text filters the rows', async () => {
   await load()
   await enterCode('香')
   expect([page.search, screen.find('.short').length, field()!.value]).toEqual(['香', 1, '香'])
@@ -178,7 +180,10 @@ test('typed text filters the rows after a short pause, and at once when it is cl
     return page.search
   }
   expect([await type('苹', 200), await type('苹果', 200), await type('苹果', 60), await type('', 0)]).toEqual([
-    ...['', '', '苹果', ''],
+    '',
+    '',
+    '苹果',
+    '',
   ])
 })
 

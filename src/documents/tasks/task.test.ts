@@ -23,7 +23,11 @@ test('the colour of a row compares the quantities as numbers', () => {
     [3, undefined],
   ]
   expect(cases.map(([done, suggested]) => getProgressTint(done, suggested))).toEqual([
-    ...['', 'short', 'complete', 'over', 'over'],
+    '',
+    'short',
+    'complete',
+    'over',
+    'over',
   ])
 })
 
