@@ -29,6 +29,6 @@ export function useMemoryTexts(pause?: number) {
  * without a delay can use a shorter `pause`.
  */
 export async function endSession(pause = 60): Promise<void> {
-  for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()
+  for (const { onLeave } of screens.splice(0)) for (const listener of onLeave) listener()
   for (let count = 0; count < 3; count++) await new Promise(resolve => setTimeout(resolve, pause))
 }
