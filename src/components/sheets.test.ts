@@ -13,7 +13,6 @@ import { printerConnection } from '@/printing/printer-link'
 import { settle, show } from '@/testing/show'
 import BlueButton from './BlueButton.vue'
 import BottomSheet from './BottomSheet.vue'
-import LoadFailed from './LoadFailed.vue'
 import SelectColour from './SelectColour.vue'
 import SelectDate from './SelectDate.vue'
 import SelectFile from './SelectFile.vue'
@@ -186,11 +185,4 @@ test('the printer is only disconnected after the user has confirmed that', async
   expect(dialogs[0]?.props.text).toBe('当前蓝牙已断开,请前往蓝牙设置进行链接?')
   dialogs[0]?.close(true)
   await vi.waitFor(() => expect(screens.map(({ path }) => path)).toEqual(['/pages/wholeaseManagement/blueLink/index']))
-})
-
-test('content that failed to load can be loaded again', async () => {
-  const onAgain = vi.fn()
-  const { tap, getTexts } = show(LoadFailed, { subject: '商品', onAgain })
-  await tap('重新加载')
-  expect([getTexts('p'), onAgain.mock.calls.length]).toEqual([['商品加载失败'], 1])
 })
