@@ -3,6 +3,7 @@ import { createSSRApp } from 'vue'
 import { renderToString } from 'vue/server-renderer'
 import type { DocumentRow } from '@/common/voucher'
 import {
+  approverRow,
   createDateCardRow,
   createOrganisationCardRow,
   creationAndApprovalRow,
@@ -12,7 +13,14 @@ import {
 import TableRow from './TableRow.vue'
 
 const moments = { orderTime: '2026-12-01 00:00:00', operatorTime: '2026-12-02 09:30', checkTime: '2026-12-03 10:00' }
-const row = { id: '1', count: 0, name: null, merchantName: '总店', ...moments } as unknown as DocumentRow
+const row = {
+  id: '1',
+  count: 0,
+  name: null,
+  merchantName: '总店',
+  checkName: '李',
+  ...moments,
+} as unknown as DocumentRow
 const statusLabels: StatusLabel[] = [
   { text: '部分对账', tone: 'warning' },
   { text: '已结清', tone: 'good' },
@@ -37,6 +45,7 @@ test.each<[string, DocumentCardRow, string]>([
     { ...creationAndApprovalRow, label: '时间' },
     '时间：2026-12-02 09:30 / 2026-12-03 10:00',
   ],
+  ['shows who approved it, and when', approverRow, '审核：李(2026-12-03 10:00)'],
   [
     'does not compute a hidden value',
     { label: '状态', isShown: () => false, text: broken, getStatusLabels: broken },
