@@ -31,13 +31,15 @@ class TabHistory {
   }
 }
 
+/** The entries that the app adds to the history. The back key goes through them instead of leaving the app. */
 const spareEntries = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]
-/** Opens a dialog. Returns whether the browser's back key closes it. */
+
+/** Opens a dialog. Returns whether the browser's back key closes it, and the app then returns to the last entry. */
 async function closesDialog(tab: TabHistory): Promise<boolean> {
   void openDialog({}, {})
   document.body.click()
   tab.back()
-  return dialogs.length === 0 && tab.state === 10
+  return dialogs.length === 0 && tab.state === spareEntries.at(-1)
 }
 
 const listeners: [string, EventListener][] = []

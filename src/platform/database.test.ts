@@ -75,6 +75,7 @@ test('texts are written and removed together, but only if the stored text is sti
 
   await keptTexts.remove('a/1', 'a/2', { key: 'a', expectedTexts: ['draft'] })
   expect((await keptTexts.read('a/')).size).toBe(601)
+  // removes all keys that begin with a/1 or a/2, such as a/15
   await keptTexts.remove('a/1', 'a/2', { key: 'a', expectedTexts: ['new'] })
   expect((await keptTexts.read('a/')).size).toBe(601 - 222)
 

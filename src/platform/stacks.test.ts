@@ -164,10 +164,10 @@ test('the back key first affects a spinner, then the topmost dialog, then the sc
   onBack.mockClear()
   Object.assign(currentScreen() ?? {}, { onBack })
   // the key shows that the user is looking at this screen, so typed numbers no longer belong to the last scanned code
-  const looked = vi.spyOn(scanHandlers, 'markScreenAsTouched')
+  const marked = vi.spyOn(scanHandlers, 'markScreenAsTouched')
   overlay.lastUsedScreenId = undefined
   pressBack()
-  expect([looked.mock.calls.length, overlay.lastUsedScreenId]).toEqual([1, currentScreen()?.id])
+  expect([marked.mock.calls.length, overlay.lastUsedScreenId]).toEqual([1, currentScreen()?.id])
   expect([onBack.mock.calls.length, paths()]).toEqual([1, ['/menu', '/list']])
   back()
   pressBack()

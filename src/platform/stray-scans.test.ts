@@ -23,11 +23,11 @@ function type(into: Element, code: string, pause: number): boolean {
 const stray = (code: string) => `未录入${code}，请先点击要录入的位置`
 
 test('if no field accepts a scanned code, the user is told, and its Enter presses no button, unlike the Enter of a person', () => {
-  const [button, field, fixed] = ['button', 'input', 'input'].map(name =>
+  const [button, field, readOnlyField] = ['button', 'input', 'input'].map(name =>
     document.body.appendChild(document.createElement(name)),
   )
-  fixed!.setAttribute('readonly', '')
-  for (const element of [button!, fixed!]) {
+  readOnlyField!.setAttribute('readonly', '')
+  for (const element of [button!, readOnlyField!]) {
     toast('')
     expect(type(element, '6901234', 8)).toBe(false)
     expect(overlay.toast).toBe(stray('6901234'))
