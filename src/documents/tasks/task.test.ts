@@ -14,21 +14,14 @@ test.each<[string, number]>([
   expect(countTextLines(values)).toBe(lines)
 })
 
-test('the colour of a row compares the quantities as numbers', () => {
-  const cases = [
-    ['0.0000', 5],
-    ['9', '10'],
-    ['10.0000', 10],
-    [11, '10'],
-    [3, undefined],
-  ]
-  expect(cases.map(([done, suggested]) => getProgressTint(done, suggested))).toEqual([
-    '',
-    'short',
-    'complete',
-    'over',
-    'over',
-  ])
+test.each([
+  ['0.0000', 5, ''],
+  ['9', '10', 'short'],
+  ['10.0000', 10, 'complete'],
+  [11, '10', 'over'],
+  [3, undefined, 'over'],
+])('a row with the quantity %s of %s gets the colour “%s”', (done, suggested, colour) => {
+  expect(getProgressTint(done, suggested)).toBe(colour)
 })
 
 test('a search ignores case and spaces around the text, and looks into all given fields', () => {

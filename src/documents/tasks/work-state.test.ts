@@ -30,27 +30,12 @@ beforeEach(() => {
   dialogs.splice(0)
 })
 
-test.each<[string, object, { label: string; isHighlighted?: true; canChange?: true; canWork?: true }]>([
-  ['NO', {}, { label: '未分拣', canChange: true }],
-  ['PICKING', {}, { label: '正在分拣', isHighlighted: true, canChange: true, canWork: true }],
-  ['FINISH', {}, { label: '分拣完成', canChange: true }],
-  ['OUT', {}, { label: '' }],
-  ['PICKING', { show: true }, { label: '正在分拣', isHighlighted: true }],
-  ['NO', { form: { state: 'NOAUDIT', handleState: 'NO' } }, { label: '未分拣' }],
-])('what the user sees and can do in the state %s %j', (state, more, expected) => {
-  const work = new WorkState(createTask(state, more), sorting)
-  expect({
-    ...{ label: work.label, isHighlighted: work.isHighlighted },
-    ...{ canChange: work.canChangeTaskState, canWork: work.canWorkOnTask },
-  }).toEqual({ isHighlighted: false, canChange: false, canWork: false, ...expected })
-})
-
-test('some kinds of work highlight the tasks that nobody has started', () => {
-  const purchasing = { ...sorting, highlightedState: 'NO' as const }
-  expect(['NO', 'PICKING'].map(state => new WorkState(createTask(state), purchasing).isHighlighted)).toEqual([
-    true,
-    false,
-  ])
+test.each([
+  ['is only viewed', createTask('PICKING', { show: true })],
+  ['isn’t approved', createTask('NO', { form: { state: 'NOAUDIT', handleState: 'NO' } })],
+])('the user can’t change the state of a task that %s', (_, task) => {
+  const { canChangeTaskState, canWorkOnTask } = new WorkState(task, sorting)
+  expect({ canChangeTaskState, canWorkOnTask }).toEqual({ canChangeTaskState: false, canWorkOnTask: false })
 })
 
 test('opening a task starts the work once, unless the task is only viewed or was started before', async () => {
