@@ -300,16 +300,12 @@ test.each<[name: string, create: () => RecordEdit<object>, kept?: KeptFields]>([
 ])(
   'in the form of a record, nothing stays from a replaced choice: %s',
   async (name, create, kept) => {
-    const replacedCount = await expectNoLeftovers(
-      name,
-      async () => {
-        const page = create()
-        await page.getData()
-        return createPageForm(page)
-      },
-      kept,
-    )
-    expect(replacedCount).toBeGreaterThan(3)
+    const open = async () => {
+      const page = create()
+      await page.getData()
+      return createPageForm(page)
+    }
+    expect(await expectNoLeftovers(name, open, kept)).toBeGreaterThan(3)
   },
   60_000,
 )
