@@ -143,19 +143,10 @@ test('a list shows each document with its states and the buttons that the user m
 test('the lines of a document can be edited and deleted until it is approved', async () => {
   const voucher = { merchantId: '111', warehouseId: '1111', orderTime: '2026-12-01', purchaseId: '1', no: 'RK7' }
   const line = { unit: '箱', ratio: '12.0000', no: 'G1', code: '6901', goodsSpec: '500g' }
+  const lineWithoutCode = { ...line, code: '', ratio: '0.0000' }
   const details: GoodsLine[] = [
     { ...line, goodsId: '1001', goodsItemId: '1041', name: '饼干', count: 3, price: 2.5, amount: 7.4, giftCount: 2 },
-    {
-      ...line,
-      goodsId: '1002',
-      goodsItemId: '1042',
-      name: '肥皂',
-      count: 1,
-      price: 4,
-      amount: 4,
-      code: '',
-      ratio: '0.0000',
-    },
+    { ...lineWithoutCode, goodsId: '1002', goodsItemId: '1042', name: '肥皂', count: 1, price: 4, amount: 4 },
   ]
   const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher, details })
   const page = await openEditor('stockManagament/otherIn', { id })
