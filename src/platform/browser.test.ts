@@ -74,7 +74,8 @@ test.each([
   const choose = () => pictures[example.name](9)
   let files: readonly string[] | undefined = example.chosen
   vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementation(function (this: HTMLInputElement) {
-    expect(this).toMatchObject(example.dialog)
+    const { type, accept, multiple, capture } = this as HTMLInputElement & { capture?: string }
+    expect({ type, accept, multiple, capture }).toEqual(example.dialog)
     if (files) Object.defineProperty(this, 'files', { value: files })
     this.dispatchEvent(new Event(files ? 'change' : 'cancel'))
   })
