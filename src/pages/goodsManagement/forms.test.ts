@@ -70,16 +70,15 @@ const folder = '/pages/goodsManagement'
 const openPack = (id: string) => openScreen(`${folder}/lsGoods/bigGoods/bigGoods`, { smallId: '1004', id })
 const application = { id: '6001', name: '桃酥', supplierId: '2001', supplierType: 'NORMAL', goodsType: 'NORMAL' }
 
+function openProduct(id: string): unknown {
+  if (id !== REQUESTED) return new GoodsEdit(openScreen(`${folder}/lsGoods/add`, { id }))
+
+  const query = { obj: JSON.stringify(application) }
+  return new ApplicationGoods(openScreen(`${folder}/newGoodApplication/goodsAdd`, query))
+}
+
 const forms: Record<string, { open: (id: string) => unknown; situations: Situation[] }> = {
-  product: {
-    open: id =>
-      id === REQUESTED
-        ? new ApplicationGoods(
-            openScreen(`${folder}/newGoodApplication/goodsAdd`, { obj: JSON.stringify(application) }),
-          )
-        : new GoodsEdit(openScreen(`${folder}/lsGoods/add`, { id })),
-    situations: productSituations,
-  },
+  product: { open: openProduct, situations: productSituations },
   package: { open: id => new PackageEdit(openPack(id), packages), situations: packSituations },
   grade: { open: id => new GradeEdit(openPack(id), grades), situations: packSituations },
   'product application': {
@@ -115,6 +114,19 @@ const forms: Record<string, { open: (id: string) => unknown; situations: Situati
   },
 }
 
+async function openInSituation(
+  open: (id: string) => unknown,
+  { id = '', form, baseProduct, hiddenPrices = [] }: Situation,
+): Promise<Page> {
+  storage.setJson('info', { ...getUserInfo(), excludePrices: hiddenPrices })
+  const page = open(id) as Page
+  await page.getData()
+  expect(page.loading).toBe('done')
+  Object.assign(page.form, form)
+  if (baseProduct) Object.assign(page, { baseProduct })
+  return page
+}
+
 function describeField(page: Page, { label, field, maxLength, decimals, getSuffix, options }: FormRow<Page>): string {
   // leave out the profit before the unit, such as "(20.00%)"
   const unit = getSuffix?.(page)
@@ -132,18 +144,12 @@ function describeAccess(page: Page, { isShown, isEnabled, priceKind }: FormRow<P
 
 test('the situation decides which fields of a form users see and can fill in', async () => {
   await desk.sendCommand('settings', { voucherType: 'goods', settings: { goodsLadderLevel: '2' } })
-  const user = getUserInfo()
   const sections = [INTRODUCTION]
 
   for (const [name, { open, situations }] of Object.entries(forms)) {
     const accessByField = new Map<string, string[]>()
-    for (const [column, { id = '', form, baseProduct, hiddenPrices = [] }] of situations.entries()) {
-      storage.setJson('info', { ...user, excludePrices: hiddenPrices })
-      const page = open(id) as Page
-      await page.getData()
-      expect(page.loading, name).toBe('done')
-      Object.assign(page.form, form)
-      if (baseProduct) Object.assign(page, { baseProduct })
+    for (const [column, situation] of situations.entries()) {
+      const page = await openInSituation(open, situation)
       for (const row of page.rows as readonly FormRow<Page>[]) {
         const key = describeField(page, row)
         const columns = accessByField.get(key) ?? situations.map(() => ' ')

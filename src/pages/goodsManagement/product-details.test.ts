@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
-import { createSSRApp } from 'vue'
-import { renderToString } from 'vue/server-renderer'
 import type { DocumentRow } from '@/common/voucher'
 import { useStandInServer } from '@/testing/desk'
+import { renderLines } from '@/testing/rendered-lines'
 import { detailTabs, goodsFlags } from './goodsDetail/detail-tabs'
 import lsGoods from './lsGoods'
 import GoodsCard from './lsGoods/GoodsCard.vue'
@@ -53,15 +52,11 @@ test('the card of a product shows its barcodes, unit, type, category and prices'
     ...{ id: '7', name: '苏打饼干', no: '100001', code: '6901100000010,6901100000027', unit: '盒', goodsSpec: '120g' },
     ...{ goodsType: 'NORMAL', goodsTypeText: '普通商品', categoryName: '饼干', price: 5.7, vipPrice: '5.4321' },
   }
-  const html = await renderToString(createSSRApp(GoodsCard, { page: {}, row }))
-  expect(
-    html
-      .replace(/<[^>]*>/g, ' ')
-      .replace(/\s+/g, ' ')
-      .trim(),
-  ).toMatchInlineSnapshot(
-    `"苏打饼干（100001） 6901100000010, 6901100000027 单位：盒 规格：120g 商品类型：普通商品 饼干 5.70 / 5.4321"`,
-  )
+  expect(await renderLines(GoodsCard, { page: {}, row })).toMatchInlineSnapshot(`
+    [
+      "[苏打饼干（100001） 6901100000010, 6901100000027 单位：盒 规格：120g 商品类型：普通商品 饼干 5.70 / 5.4321]",
+    ]
+  `)
 })
 
 test('deleting a product sends its row', async () => {

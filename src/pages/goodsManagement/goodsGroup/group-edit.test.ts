@@ -37,7 +37,8 @@ test.each<[string, TierValues, string[]]>([
   expect(slips.map(({ message }) => message)).toEqual(texts)
 })
 
-test('the server may send the ids of store groups as numbers, and a stored collection keeps its stores', async () => {
+test('a new collection is saved with the chosen stores, the chosen unit and the products that are left', async () => {
+  // the server may send ids as numbers
   const groupList = [
     { id: 1, name: '直营店' },
     { id: 2, name: '加盟店' },
@@ -68,17 +69,19 @@ test('the server may send the ids of store groups as numbers, and a stored colle
     ...{ no: 'JH902', type: 'LADDER', state: 'NORMAL', ladderPrice1: '9', details: [{ no: '100001' }] },
     groupList: [{ id: 2 }],
   })
+})
 
+test('changing one field of a stored collection leaves all others as they were', async () => {
   const stored = await open('1021')
   const { details, groupList: storedGroups, ...form } = stored.form
   stored.setFields({ remark: '春节' })
   await stored.saveGoods()
-  expect((await desk.getRequests('1021/update')).at(-1)?.body).toEqual({
-    ...{ ...form, remark: '春节', groupList: storedGroups, details: stored.tableData },
-  })
+  const { body } = (await desk.getRequests('1021/update')).at(-1)!
+  expect(body).toEqual({ ...form, remark: '春节', groupList: storedGroups, details: stored.tableData })
   expect([storedGroups?.length, stored.tableData.length]).toEqual([2, 3])
+})
 
-  // Only documents can change the prices of a stored collection's products.
+test('the prices of a stored collection’s products can’t be changed here, so missing ones don’t prevent a save', async () => {
   const single = await open('1022')
   void single.openControl(single.tableData[0]!, 0)
   expect([single.hasPricePerProduct, dialogs]).toEqual([true, []])

@@ -119,13 +119,14 @@ test('typing the first level of a price replaces what was entered in its other l
   expect(question).toBe('检测到会员价3大于零售价,建议小于零售价！')
 })
 
-test('each price shows the profit as the settings say, unless it would reveal the purchase price or there is none', async () => {
+test('prices show the profit, unless the user may not see the purchase price', async () => {
   const page = await open()
   page.setFields({ purchasePrice: '4', price: '5', wxPrice: '8', sellWay: 'NORMAL' })
   const getSuffixes = () => ['price', 'wxPrice'].map(field => row(page, field).getSuffix?.(page))
   expect(getSuffixes()).toEqual(['(20.00%)', '(50.00%) 元'])
   page.settings = { ...page.settings, goodsShowRate: 'rate' }
   expect(getSuffixes()).toEqual(['[25.00%]', '[100.00%] 元'])
+  // The supplier gets a share of the sales, so there is no purchase price.
   page.setFields({ sellWay: 'CONSIGNMENT_POINT' })
   expect(getSuffixes()).toEqual(['', '元'])
   page.setFields({ sellWay: 'CONSIGNMENT' })
@@ -224,14 +225,8 @@ test('a saved product completes its entry in the cloud catalogue, unless it got 
     // The user continues the draft after the app was closed.
     const page = await open()
     Object.assign(page, parseJson(JSON.stringify(begun.valuesOutsideForm)), { form: begun.form })
-    page.setFields({
-      unit: '包',
-      goodsSpec: '99g',
-      price: '7',
-      categoryId: '111111',
-      supplierId: '2001',
-      img: 'a b.png',
-    })
+    page.setFields({ unit: '包', goodsSpec: '99g', price: '7', img: 'a b.png' })
+    page.setFields({ categoryId: '111111', supplierId: '2001' })
     page.setBarcode(0, barcode)
     expect((await saveAndGetMessage(page))[0]).toBe('保存成功')
   }
@@ -476,7 +471,7 @@ test('a stored product that loses its supplier gets another one, and the server 
   expect(page.form).toEqual(before)
 })
 
-test('a stored product only loses its last supplier if the user agrees, and only if its other suppliers could be loaded', async () => {
+test('a stored product only loses its last supplier if the user agrees', async () => {
   const path = 'getGoodsMerchantOtherSuppliers'
   const open1001AsCombination = async () => {
     const page = await open('1001')
@@ -484,15 +479,15 @@ test('a stored product only loses its last supplier if the user agrees, and only
     return page
   }
   const page = await open1001AsCombination()
+  // The app must know the other suppliers to tell whether this is the last one.
   await desk.sendCommand('on', { path, reply: { status: 5000, message: '系统繁忙' } })
   expect((await saveAndGetMessage(page))[0]).toBe('系统繁忙')
   for (const isConfirmed of [false, true]) {
     await desk.sendCommand('on', { path, reply: { status: 2000, content: null } })
     const [, question] = await Promise.all([page.saveGoods(), answerQuestion(isConfirmed)])
     expect(question).toBe('当前供应商为此商品最后供应商，您确定删除吗?')
-    expect((await desk.getRequests('/update')).filter(({ method }) => method === 'PUT')).toHaveLength(
-      isConfirmed ? 1 : 0,
-    )
+    const saves = (await desk.getRequests('/update')).filter(({ method }) => method === 'PUT')
+    expect(saves).toHaveLength(isConfirmed ? 1 : 0)
   }
 
   // A combination can't have a joint-venture supplier anyway, so there is no question.
@@ -535,13 +530,16 @@ test.each([
   expect(pages.map(page => row(page, 'no').type === 'ipt')).toEqual(typed)
 })
 
-test('a stored product without a number can get one, and without quantity tiers in the settings, there are no fields for them', async () => {
-  const settings = { goodsNo: '{"auto":"1"}', goodsLadderLevel: '0' }
-  await desk.sendCommand('settings', { voucherType: 'goods', settings })
+test('without quantity tiers in the settings, a product has no fields for them', async () => {
+  await desk.sendCommand('settings', { voucherType: 'goods', settings: { goodsLadderLevel: '0' } })
+  expect(row(await open(), 'hasLadder1')).toBeUndefined()
+})
+
+test('a stored product without a number can get one', async () => {
+  await desk.sendCommand('settings', { voucherType: 'goods', settings: { goodsNo: '{"auto":"1"}' } })
   const reply = { content: { formData: { no: '' } } }
   await desk.sendCommand('on', { path: '1001/update', merge: true, reply })
-  const page = await open('1001')
-  expect([row(page, 'no').type, row(page, 'hasLadder1')]).toEqual(['ipt', undefined])
+  expect(row(await open('1001'), 'no').type).toBe('ipt')
 })
 
 test('without a setting for its length, the number of a product can have 16 characters', async () => {
@@ -553,13 +551,20 @@ test('without a setting for its length, the number of a product can have 16 char
     const page = await open()
     await type(page, 'no', 'A12345')
     expect([row(page, 'no').maxLength, (await saveAndGetMessage(page))[0]]).toEqual([16, '商品名称不能为空'])
-    page.setFields({ goodsType: 'WEIGH', no: 'A_123' })
-    expect([row(page, 'no').maxLength, (await saveAndGetMessage(page))[0]]).toEqual([16, '编号不允许存在下划线'])
-    for (const goodsType of ['WEIGH', 'SPLIT']) {
-      page.setFields({ goodsType, no: 'A123', name: '苹果', unit: '箱' })
-      expect((await saveAndGetMessage(page))[0]).toContain('称重商品的单位只能是')
-    }
+    page.setFields({ goodsType: 'WEIGH' })
+    expect(row(page, 'no').maxLength).toBe(16)
   }
+})
+
+test.each([
+  ['WEIGH', { no: 'A_123' }, '编号不允许存在下划线'],
+  ['WEIGH', { unit: '箱' }, '称重商品的单位只能是'],
+  ['SPLIT', { unit: '箱' }, '称重商品的单位只能是'],
+])('a product of the type %s can’t be saved with %j', async (goodsType, invalidValue, message) => {
+  await desk.sendCommand('settings', { voucherType: 'goods', settings: { goodsNo: '{"auto":"1"}' } })
+  const page = await open()
+  page.setFields({ goodsType, no: 'A123', name: '苹果', unit: 'KG', ...invalidValue })
+  expect((await saveAndGetMessage(page))[0]).toContain(message)
 })
 
 test.each([

@@ -264,7 +264,11 @@ test('a late response about a barcode doesn’t remove the barcode that the user
   page.setBarcode(0, '6901234567892')
   await checking
   expect(page.codeList).toEqual(['6901234567892'])
-  // Without the setting, only barcodes of other products are removed.
+})
+
+test('if the settings allow any barcode, an invalid one stays', async () => {
+  await (await list()).press('处理', '海苔肉松卷')
+  const page = await goodsForm()
   page.settings = { ...page.settings, goodsCodeValid: false }
   overlay.toast = ''
   page.setBarcode(0, '690')
@@ -314,23 +318,16 @@ test('if the product application has changed since the form was opened, the user
   }
 })
 
-test('a change of any value that describes the requested product or its supplier counts as a change', () => {
+test('the user is also told if a colleague has changed only one of the requested values', () => {
   const values = {
     ...{ code: '690', name: '桃酥', categoryId: '11', goodsSpec: '200g', unit: '袋', qualityPeriod: 180 },
-    ...{
-      purchasePrice: 4,
-      price: 6.5,
-      supplierName: '山里红',
-      pointVal: 3,
-      goodsType: 'NORMAL',
-      supplierType: 'LEASE',
-    },
+    ...{ purchasePrice: 4, price: 6.5, supplierName: '山里红', pointVal: 3 },
+    ...{ goodsType: 'NORMAL', supplierType: 'LEASE' },
   }
-  const before = JSON.stringify(getValuesRequestedByStore(values))
-  const noticed = Object.keys(values).filter(
-    field => JSON.stringify(getValuesRequestedByStore({ ...values, [field]: '9' })) !== before,
-  )
-  expect(noticed).toEqual(Object.keys(values))
+  const requested = getValuesRequestedByStore(values)
+  for (const field of Object.keys(values)) {
+    expect(getValuesRequestedByStore({ ...values, [field]: '9' }), field).not.toEqual(requested)
+  }
 })
 
 test('a field that only the list contains does not count as a change of the product application', async () => {
