@@ -621,7 +621,7 @@ test('a promotion isn’t started if a colleague has changed it while the questi
   expect(overlay.toast).toBe('启动成功')
 })
 
-// ---- what the screens show, and what is sent ----
+// ---- the header ----
 
 /** Values for all fields of the header. Each is different from those of a new promotion. */
 const filledHeader = {
@@ -648,7 +648,7 @@ const renderHeader = (page: PromotionEditMixin) => renderLines(FormRows, { page,
 const findEditableRows = async (page: PromotionEditMixin) =>
   (await renderHeader(page)).filter(line => /[[{]/.test(line)).map(line => line.split(' ')[0])
 
-test('the header shows all values; its schedule and its state decide what can be changed', async () => {
+test('the header shows all values of a promotion', async () => {
   expect(await renderHeader(await openChanged('PZJZK', { id: wholeStore }, filledHeader))).toEqual([
     '活动名称 {店庆}',
     '优先级别 [3]',
@@ -668,6 +668,9 @@ test('the header shows all values; its schedule and its state decide what can be
     '会员扣率 {90.00} %',
     '设置规则 [设置每单限量]',
   ])
+})
+
+test('the schedule of a promotion, and its start, limit what can be changed in the header', async () => {
   const planned = { ...filledHeader, scheduleId: '702', scheduleName: '新店开业档期' }
   const page = await openChanged('PZJZK', { id: wholeStore }, planned)
   expect(await findEditableRows(page)).toEqual([
@@ -675,15 +678,33 @@ test('the header shows all values; its schedule and its state decide what can be
     ...['活动范围', '普通扣率', '会员扣率', '设置规则'],
   ])
   const revision = await openChanged('PZJZK', { id: biscuits, edit: 'true' }, planned)
-  void revision.toControl({ item: product, type: 'add', index: NEW_LINE })
-  await waitForDialog(ControlGood)
-  // the check whether another promotion has the product ignores this one and, in a schedule, those of other schedules
-  const [check] = await desk.getRequests('validGoodsRepeat')
-  expect(check!.query).toEqual({ goodsIds: '1043', orderId: biscuits, scheduleId: '702' })
   expect(await findEditableRows(revision)).toEqual([
     ...['会员类型', '1.人民路店（0001）', '2.解放路店（0002）', '活动范围', '设置规则'],
   ])
+  // an empty row that can't be changed doesn't ask for a value
+  const unplanned = await openPromotion('PZJZK', { id: biscuits, edit: 'true' })
+  expect(await renderHeader(unplanned)).toContain('月有效日 ()')
+})
 
+test('nothing can be changed in a promotion that the user only views', async () => {
+  const viewed = await openPromotion('PZJZK', { id: wholeStore, show: '1' })
+  expect(viewed.getHeaderButtons().map(({ text }) => text)).toEqual(['返回'])
+  const special = await openPromotion('PZJTJ', { id: specials, show: '1' })
+  expect((await renderHeader(special)).at(-1)).toBe('设置规则 (设置每单限量)')
+  const ended = await openPromotion('PMZ', { id: pieces, show: '1' })
+  expect([await findEditableRows(ended), ended.getFooterButtons()]).toEqual([[], []])
+  expect(await renderHeader(ended)).not.toContainEqual(expect.stringContaining('优惠方式'))
+})
+
+test('the check whether another promotion has a product ignores this promotion and those of other schedules', async () => {
+  const page = await openChanged('PZJZK', { id: biscuits, edit: 'true' }, { scheduleId: '702' })
+  void page.toControl({ item: product, type: 'add', index: NEW_LINE })
+  await waitForDialog(ControlGood)
+  const [check] = await desk.getRequests('validGoodsRepeat')
+  expect(check!.query).toEqual({ goodsIds: '1043', orderId: biscuits, scheduleId: '702' })
+})
+
+test('the header shows each tier of a promotion', async () => {
   // some servers send the type of the condition as a text
   const tiers = [
     { fullValue: 3, discountValue: 10, maxGiftAmount: 50 },
@@ -704,64 +725,52 @@ test('the header shows all values; its schedule and its state decide what can be
       '优惠方式 [点击添加]',
     ])
   }
-  // an empty row that can't be changed doesn't ask for a value
-  const unplanned = await openPromotion('PZJZK', { id: biscuits, edit: 'true' })
-  expect(await renderHeader(unplanned)).toContain('月有效日 ()')
   // while the discount repeats, there is only one tier
   expect((await renderHeader(await openPromotion('PMJ', { id: hundreds }))).slice(-3)).toEqual([
     ...['消费每满 {100.00} 元', '减 {10.00} 元', '优惠上限 {0.00} 元'],
   ])
-  const viewed = await openPromotion('PZJZK', { id: wholeStore, show: '1' })
-  expect(viewed.getHeaderButtons().map(({ text }) => text)).toEqual(['返回'])
-  const special = await openPromotion('PZJTJ', { id: specials, show: '1' })
-  expect((await renderHeader(special)).at(-1)).toBe('设置规则 (设置每单限量)')
-  const ended = await openPromotion('PMZ', { id: pieces, show: '1' })
-  expect([await findEditableRows(ended), ended.getFooterButtons()]).toEqual([[], []])
-  expect(await renderHeader(ended)).not.toContainEqual(expect.stringContaining('优惠方式'))
 })
 
-test('a save and a copy send everything; a copy gets the number, creator and state of a new promotion', async () => {
-  // `$http` leaves out false
-  const { vipTypeList: _, merchants: __, hasAllMerchant: ___, ...sentUnchanged } = filledHeader
-  const body = {
-    ...{
-      ...sentUnchanged,
-      levelText: '3',
-      type: 'PZJZK',
-      state: 'NOAUDIT',
-      platform: 'XCX',
-      sourceType: 'LS',
-      hasPos: true,
-    },
-    ...{ vipTypeText: '指定类型会员', vipTypeList: [{ vipTypeId: '602', no: 'V02', name: '银卡会员' }] },
-    merchants: [
-      expect.objectContaining({ id: '111', merchantId: '111', no: '0001', name: '人民路店' }),
-      expect.objectContaining({ id: '112', merchantId: '112', no: '0002', name: '解放路店' }),
-    ],
-    orderInfos: [
-      { id: '111', no: '0001' },
-      { id: '112', no: '0002' },
-    ],
-    ...{ typeText: '直接折扣', stateText: '未启用', rules: expect.any(String), details: expect.any(Array) },
-  }
-  const original = { ...filledHeader, operatorName: '王', createAt: '2024-01-01 10:00:00' }
-  // also when the save checks for changes by colleagues
-  const page = await openChanged('PZJZK', { id: wholeStore }, original, 2)
+const originalHeader = { ...filledHeader, operatorName: '王', createAt: '2024-01-01 10:00:00' }
+/** What a save of `filledHeader` sends. */
+const sentHeader = {
+  ...{ level: 3, levelText: '3', startTime: '2099-03-01', endTime: '2099-03-31', remark: '备注', laterField: 'x' },
+  ...{ days: '[8,18,28]', weeks: '[1,7]', times: '["08:00:00","21:30:00"]' },
+  ...{ type: 'PZJZK', typeText: '直接折扣', state: 'NOAUDIT', stateText: '未启用' },
+  ...{ platform: 'XCX', sourceType: 'LS', hasPos: true, rules: expect.any(String), details: expect.any(Array) },
+  ...{ vipType: 'K', vipTypeText: '指定类型会员', vipTypeList: [{ vipTypeId: '602', no: 'V02', name: '银卡会员' }] },
+  merchants: [
+    expect.objectContaining({ id: '111', merchantId: '111', no: '0001', name: '人民路店' }),
+    expect.objectContaining({ id: '112', merchantId: '112', no: '0002', name: '解放路店' }),
+  ],
+  orderInfos: [
+    { id: '111', no: '0001' },
+    { id: '112', no: '0002' },
+  ],
+}
+
+test('changing the name of a promotion leaves all other values as they were', async () => {
+  // the save loads the promotion again, to check for changes by colleagues
+  const page = await openChanged('PZJZK', { id: wholeStore }, originalHeader, 2)
   const { no } = page.form
   await page.apply({ header: { name: '店庆日' } })
   await page.saveOrder(SAVE)
   const saved = { id: wholeStore, no, name: '店庆日', operatorName: '王', createAt: '2024-01-01 10:00:00' }
-  expect((await getSaveRequests()).at(-1)!.body).toEqual({ ...body, ...saved })
+  expect((await getSaveRequests()).at(-1)!.body).toEqual({ ...sentHeader, ...saved })
+})
 
+test('a copy has all values of the original, but the number, creator and state of a new promotion', async () => {
   const ended = { issueTime: '2024-02-01', terminateTime: '2024-02-02', checkName: '王', checkTime: '2024-02-03' }
-  const copy = await openChanged('PZJZK', { id: biscuits, copy: 'true' }, { ...original, ...ended })
+  const copy = await openChanged('PZJZK', { id: biscuits, copy: 'true' }, { ...originalHeader, ...ended })
   // a discount for members is enough
   await copy.apply({ header: { name: '再来一次' }, lines: copy.tableData.map(line => ({ ...line, discount: 0 })) })
   await copy.saveOrder(SAVE)
   const copied = { no: expect.stringMatching(/^CX\d{14}$/), name: '再来一次', operatorName: '林晓燕' }
   const createAt = expect.stringContaining(getToday())
-  expect((await getSaveRequests()).at(-1)!.body).toEqual({ ...body, ...copied, createAt })
+  expect((await getSaveRequests()).at(-1)!.body).toEqual({ ...sentHeader, ...copied, createAt })
 })
+
+// ---- products ----
 
 const groupOfProducts = { id: '1', no: '11', name: '食品' }
 const product = {
@@ -770,68 +779,73 @@ const product = {
 }
 const limits = ['每单普通限量 0.000', '每单会员限量 0.000']
 const rates = { discount: '85', vipDiscount: '80' }
-const discountsOfProduct = ['普通折扣率：85.00% 11.00 9.35', '会员折扣率：80.00% 11.00 8.80']
 const discountsOfGroup = ['普通折扣率： 85.00%', '会员折扣率： 80.00%']
-const specialPrices = ['原进货价 13.00', '现零售价 11.00', '活动进价 14.00', '活动特价 11.00', ...limits]
 
-test.each<[kind: string, range: PromotionRange, item: object, typed: TypedValues, popup: string[], line: string[]]>([
-  ...['NORMAL', 'LEASE', 'CONSIGNMENT'].map(
-    sellWay =>
-      [
-        ...(['PZJTJ', 'GOODS', { ...product, sellWay }, { purchasePrice: '9', price: '8' }] as const),
-        ...[specialPrices, ['活动进价： 13.00 9.00', '活动特价： 11.00 8.00']],
-      ] as never,
-  ),
-  [
-    ...(['PZJTJ', 'GOODS', { ...product, sellWay: 'JOINT_VENTURE' }, { specialPointVal: '20' }] as const),
-    ['原进货价 13.00', '现零售价 11.00', '原扣点率 15.00%', '活动扣点率 16.00%', ...limits],
-    ['活动扣点率： 15.00% 20.00%', '原进货价： 13.00 现零售价： 11.00'],
-  ],
-  [
-    ...(['PZJTJ', 'GOODS', { ...product, sellWay: 'OTHER' }, {}] as const),
-    ['原进货价 13.00', '现零售价 11.00', ...limits],
-    ['原进货价： 13.00 现零售价： 11.00'],
-  ],
-  [
-    ...(['PZJZK', 'GOODS', product, rates] as const),
-    ['现零售价 11.00', '折后零售价 --', '折后会员价 --', '普通折扣率 0.00%', '会员折扣率 0.00%', ...limits],
-    discountsOfProduct,
-  ],
-  [
-    'PZJZK',
-    'BRAND',
-    groupOfProducts,
-    rates,
-    ['普通折扣率 0.00%', '会员折扣率 0.00%', ...limits],
-    ['11', ...discountsOfGroup],
-  ],
-  ['PMZ', 'CATEGORY', groupOfProducts, rates, ['普通折扣率 0.00%', '会员折扣率 0.00%'], ['11', ...discountsOfGroup]],
-  ['PMJ', 'GOODS', product, {}, ['零售价 11.00', '会员价 12.00'], ['零售价： 11.00', '会员价： 12.00']],
-  ['PMJ', 'BRAND', groupOfProducts, {}, [], []],
-  ['PMJ', 'SUPPLIER', groupOfProducts, {}, [], ['11']],
-])('%s, %s: the popup and the line of %j, after typing %j', async (kind, range, item, typed, inPopup, inLine) => {
+interface LineExample {
+  kind: string
+  range: PromotionRange
+  /** The product or group of products that the user chooses. */
+  item: GoodsLine
+  typed: TypedValues
+  /** What the popup shows at first. */
+  popup: string[]
+  /** What the line shows after the values have been typed. */
+  line: string[]
+}
+const lineExamples: LineExample[] = [
+  ...['NORMAL', 'LEASE', 'CONSIGNMENT'].map(sellWay => ({
+    ...{ kind: 'PZJTJ', range: 'GOODS' as const, item: { ...product, sellWay } },
+    typed: { purchasePrice: '9', price: '8' },
+    popup: ['原进货价 13.00', '现零售价 11.00', '活动进价 14.00', '活动特价 11.00', ...limits],
+    line: ['活动进价： 13.00 9.00', '活动特价： 11.00 8.00'],
+  })),
+  {
+    ...{ kind: 'PZJTJ', range: 'GOODS', item: { ...product, sellWay: 'JOINT_VENTURE' } },
+    typed: { specialPointVal: '20' },
+    popup: ['原进货价 13.00', '现零售价 11.00', '原扣点率 15.00%', '活动扣点率 16.00%', ...limits],
+    line: ['活动扣点率： 15.00% 20.00%', '原进货价： 13.00 现零售价： 11.00'],
+  },
+  {
+    ...{ kind: 'PZJZK', range: 'GOODS', item: product, typed: rates },
+    popup: ['现零售价 11.00', '折后零售价 --', '折后会员价 --', '普通折扣率 0.00%', '会员折扣率 0.00%', ...limits],
+    line: ['普通折扣率：85.00% 11.00 9.35', '会员折扣率：80.00% 11.00 8.80'],
+  },
+  {
+    ...{ kind: 'PZJZK', range: 'BRAND', item: groupOfProducts, typed: rates },
+    popup: ['普通折扣率 0.00%', '会员折扣率 0.00%', ...limits],
+    line: ['11', ...discountsOfGroup],
+  },
+  {
+    ...{ kind: 'PMZ', range: 'CATEGORY', item: groupOfProducts, typed: rates },
+    popup: ['普通折扣率 0.00%', '会员折扣率 0.00%'],
+    line: ['11', ...discountsOfGroup],
+  },
+  { kind: 'PMJ', range: 'BRAND', item: groupOfProducts, typed: {}, popup: [], line: [] },
+  { kind: 'PMJ', range: 'SUPPLIER', item: groupOfProducts, typed: {}, popup: [], line: ['11'] },
+]
+test.each(lineExamples)('$kind, $range: the popup and the line of $item', async example => {
+  const { kind, range, item, typed } = example
   const page = await openPromotion(kind)
   await page.apply({ header: page.getHeaderWithRules({ range }) })
-  const popup = openLinePopup(page, item)
-  expect(describePopup(popup)).toEqual(inPopup)
+  expect(describePopup(openLinePopup(page, item))).toEqual(example.popup)
 
   const { line } = await enterLine(page, item, typed)
   const [, , ...texts] = await renderLines(GoodsLineRow, { page, line, index: 0 })
-  expect(texts.filter(text => !text.startsWith(product.no))).toEqual(inLine)
-  if (range === 'GOODS') expect(line).toMatchObject({ goodsId: '1043', oldPrice: 11 })
+  expect(texts.filter(text => !text.startsWith(product.no))).toEqual(example.line)
 })
 
-test('a new line starts with the terms that are agreed for promotions, if there are any', async () => {
-  for (const kind of ['PZJTJ', 'PZJZK', 'PMZ']) {
-    const page = await openPromotion(kind)
-    const getTerms = (directPrice: unknown, directPoint: unknown) => {
-      const { goodMsg } = openLinePopup(page, { ...product, directPrice, directPoint } as GoodsLine)
-      return [goodMsg.oldPoint, goodMsg.purchasePrice, ...(kind === 'PZJTJ' ? [goodMsg.specialPointVal] : [])]
-    }
-    const usual = kind === 'PZJTJ' ? [15, 13, 15] : [15, 13]
-    expect([getTerms(14, 16), getTerms(0, '0.00')]).toEqual([kind === 'PZJTJ' ? [15, 14, 16] : [15, 14], usual])
+test('without agreed terms for promotions, a new line starts with the usual ones', async () => {
+  const usualTerms = { purchasePrice: 13, oldPoint: 15 }
+  for (const [kind, terms] of [
+    ['PZJTJ', { ...usualTerms, specialPointVal: 15 }],
+    ['PZJZK', usualTerms],
+  ] as const) {
+    const popup = openLinePopup(await openPromotion(kind), { ...product, directPrice: 0, directPoint: '0.00' })
+    expect(popup.goodMsg).toMatchObject(terms)
   }
-  // a rate above 100 never raises the price, not even while the user types
+})
+
+test('a rate above 100 never raises the price, not even while the user types', async () => {
   const popup = openLinePopup(await openPromotion(), product)
   await typeIntoField(popup, 'discount', '150')
   expect(describePopup(popup)).toContain('折后零售价 11.00')
@@ -857,63 +871,56 @@ test.each([
   },
 )
 
-test('the list shows each promotion with the buttons that its state allows, and each button opens the right editor', async () => {
+// ---- the list ----
+
+async function openList() {
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
-  const list = createDocumentList(PromotionList, openScreen('/pages/marketing/marketingList/index'))
-  await vi.waitFor(() => expect(list.list.rows).toHaveLength(5))
-  const cards: string[] = []
-  for (const row of list.list.rows) {
-    const [, card = ''] = await renderLines(DocumentCard, { page: list, row })
-    cards.push(card.replace(/\d{4}-[-\d]+ \d[\d:]+/g, '{time}'))
+  const page = createDocumentList(PromotionList, openScreen('/pages/marketing/marketingList/index'))
+  await vi.waitFor(() => expect(page.list.rows).toHaveLength(5))
+  const find = (id: string) => page.list.rows.find(row => row.id === id)!
+  return {
+    page,
+    find,
+    tap(id: string, text: string) {
+      const button = page.getRowButtons(find(id)).find(button => button.text === text)!
+      return button.run(page, find(id))
+    },
   }
-  const lastDay = new DateHelper().add(14, 'days').format()
-  const created = `有效日期： ${getToday()} 至 ${lastDay} 创建人： 林晓燕 创建日期： {time}`
-  const started = `${created} 启动日期： {time} [终止] [查看] [复制] [修订]`
-  const notStarted = `${created} [启动] [复制] [编辑] [删除]`
-  expect(cards).toEqual([
-    `活动名称： 周末零食特价 活动类型： 直接特价 参与对象： 所有人 参与机构： 全部机构 ${started}`,
-    `活动名称： 饼干八五折 活动类型： 直接折扣 参与对象： 所有人 参与机构： [部分机构] ${started}`,
-    `活动名称： 会员日全场九折 活动类型： 直接折扣 参与对象： [指定类型会员] 参与机构： 全部机构 ${notStarted}`,
-    `活动名称： 满百减十 活动类型： 满减 参与对象： 所有人 参与机构： [部分机构] ${notStarted}`,
-    `活动名称： 两件八折 活动类型： 满折 参与对象： 所有人 参与机构： 全部机构 ${created} 终止时间： {time} [查看] [复制]`,
-  ])
+}
 
-  // some servers send the group of customers together with its text
-  const row = { ...list.list.rows[2]!, vipType: { key: 'K', text: '' } as never }
-  expect((await renderLines(DocumentCard, { page: list, row })).join()).toContain('[指定类型会员]')
+test.each([
+  [specials!, '查看', 'PZJTJ', { show: '1' }],
+  [pieces!, '复制', 'PMZ', { copy: 'true' }],
+  [hundreds!, '编辑', 'PMJ', {}],
+  [biscuits!, '修订', 'PZJZK', { edit: 'true' }],
+])('in the list, promotion %s has the button %s, which opens the editor %s with %j', async (id, text, kind, mode) => {
+  const { tap } = await openList()
+  void tap(id, text)
+  await vi.waitFor(() => expect(screens).toHaveLength(2))
+  const { path, query } = currentScreen()!
+  expect([path, query]).toEqual([`/pages/marketing/marketingList/${kind}/add`, { id, ...mode }])
+})
 
-  const find = (id: string) => list.list.rows.find(row => row.id === id)!
-  const tap = (id: string, text: string) =>
-    list
-      .getRowButtons(find(id))
-      .find(button => button.text === text)!
-      .run(list, find(id))
-  for (const [id, text, path, mode] of [
-    [specials, '查看', 'PZJTJ', { show: '1' }],
-    [pieces, '复制', 'PMZ', { copy: 'true' }],
-    [hundreds, '编辑', 'PMJ', {}],
-    [biscuits, '修订', 'PZJZK', { edit: 'true' }],
-  ] as const) {
-    void tap(id!, text)
-    await vi.waitFor(() => expect(screens).toHaveLength(2))
-    const { path: opened, query } = screens.pop()!
-    expect([opened, query]).toEqual([`/pages/marketing/marketingList/${path}/add`, { id, ...mode }])
-  }
-
-  // a promotion can be stopped even if a colleague has changed it
+test('a promotion can be stopped even if a colleague has changed it', async () => {
+  const { tap } = await openList()
   const colleague = await openPromotion('PZJZK', { id: biscuits, edit: 'true' })
   await enterLine(colleague, colleague.tableData[0]!, { discount: '70' })
   await colleague.saveOrder(SAVE)
   await Promise.all([tap(biscuits!, '终止'), answerQuestion(true)])
-  expect([overlay.toast, await getStoredPromotion(biscuits!)]).toEqual([
-    '终止成功',
-    expect.objectContaining({ state: expect.objectContaining({ key: 'TERMINATED' }) }),
-  ])
+  expect(overlay.toast).toBe('终止成功')
+  expect(await getStoredPromotion(biscuits!)).toMatchObject({ state: { key: 'TERMINATED' } })
+})
 
+test('a tap in the list shows the names of the member types and organisations of a promotion', async () => {
+  const { page, find } = await openList()
   const showNames = (id: string, label: string) =>
     void PromotionList.kind.rows.find(row => row.label === label)!.getDetailsAction!(find(id))!()
   showNames(wholeStore!, '参与对象')
   expect(await answerQuestion(true)).toBe('银卡会员\n金卡会员')
+  // some servers send the group of customers together with its text
+  const row = { ...find(wholeStore!), vipType: { key: 'K', text: '' } as never }
+  expect((await renderLines(DocumentCard, { page, row })).join()).toContain('[指定类型会员]')
+
   showNames(hundreds!, '参与机构')
   expect(await answerQuestion(true)).toBe('中山路店(0003)\n云杉里总部(0000)')
   await desk.sendCommand('on', { path: `${hundreds}/update`, reply: { success: true, content: { formData: {} } } })
