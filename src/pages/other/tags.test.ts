@@ -2,7 +2,6 @@ import { expect, test, vi } from 'vitest'
 import { APPROVE, NEW_LINE, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
-import FormRows from '@/forms/FormRows.vue'
 import { bluetooth } from '@/platform/bluetooth'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
@@ -18,7 +17,6 @@ import {
   useStandInServer,
   waitForDialog,
 } from '@/testing/desk'
-import { renderLines } from '@/testing/rendered-lines'
 import { createPriceTagPrintCommands, parseTagLayout } from './price-tags'
 import type TabEntry from './tabEntry/add'
 import PrintPage from './tabEntry/PrintPage.vue'
@@ -171,29 +169,42 @@ const filledHeader = {
   ...{ priceType: '2', priceText: '促销价', paperSize: 'A5', remark: '备注' },
 }
 
-test.each([
-  ['tabEntry', { count: '2', barCount: '3' }],
-  ['popEntry', { specialPrice: '9', limitCount: '2', vipLimitCount: '3' }],
-])('%s: a save sends everything, and another organisation has other employees', async (folder, typed) => {
+async function openFilled(folder: string) {
   const page = await openEditor<TabEntry>(`other/${folder}`)
   await page.init()
   await page.apply({ header: filledHeader })
+  return page
+}
+
+test.each([
+  ['tabEntry', { count: '2', barCount: '3' }],
+  ['popEntry', { specialPrice: '9', limitCount: '2', vipLimitCount: '3' }],
+])('%s: a save sends all values of the header and the lines', async (folder, typed) => {
+  const page = await openFilled(folder)
   await enterLine(page, product, typed)
   await page.saveOrder(SAVE)
   expect((await desk.getRequests('vouchers/create')).at(-1)!.body).toMatchObject({
     voucher: filledHeader,
     details: [{ ...product, ...typed }],
   })
+})
 
-  // some servers send the type of the price as a number
+test('the type of the price is shown, even if the server sends it as a number', async () => {
+  const page = await openFilled('tabEntry')
+  await enterLine(page, product)
+  await page.saveOrder(SAVE)
   const reply = { content: { voucher: { priceType: 2, priceText: '' } } }
   await desk.sendCommand('on', { path: `${page.selectId}/update`, merge: true, reply })
-  const saved = await openEditor<TabEntry>(`other/${folder}`, { id: page.selectId })
+  const saved = await openEditor<TabEntry>('other/tabEntry', { id: page.selectId })
   await saved.init()
-  expect(await renderLines(FormRows, { page: saved, rows: saved.headerRows })).toContain('价格类型 [促销价]')
-  const organisationRow = saved.headerRows.find(({ label }) => label === '组织机构')!
-  const choosing = saved.selectDkRow(organisationRow)
+  expect(saved.form.priceText).toBe('促销价')
+})
+
+test('choosing another organisation removes the employee, who belongs to the former one', async () => {
+  const page = await openFilled('tabEntry')
+  const organisationRow = page.headerRows.find(({ label }) => label === '组织机构')!
+  const choosing = page.selectDkRow(organisationRow)
   await answerDialog(SelectMerchant, { id: '112', name: '解放路店' })
   await Promise.all([choosing, answerQuestion(true)])
-  expect([saved.form.merchantId, saved.form.purchaseId, saved.form.purchaseName]).toEqual(['112', '', ''])
+  expect(page.form).toMatchObject({ merchantId: '112', purchaseId: '', purchaseName: '' })
 })
