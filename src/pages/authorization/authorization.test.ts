@@ -26,9 +26,10 @@ function showCodeScreen() {
   }
 }
 
-test('a new code, which makes printed copies invalid, is only created if the user sees the old one, or if there is none', async () => {
+// a new code makes printed copies of the old one invalid
+test('as long as the old code can’t be loaded, a tap doesn’t create a new one', async () => {
   await desk.sendCommand('on', { path: 'auth/getAuthCode', refuse: true, times: 2 })
-  const { getCode, getTexts, refresh, tap } = showCodeScreen()
+  const { getCode, getTexts, refresh } = showCodeScreen()
   await vi.waitFor(async () => expect(await getRequestNames()).toHaveLength(1))
   await refresh()
   expect(getTexts('button:disabled')).toEqual(['下载授权码'])
@@ -36,14 +37,16 @@ test('a new code, which makes printed copies invalid, is only created if the use
 
   await refresh()
   const oldCode = getCode()
-  expect([oldCode, (await getRequestNames()).includes('refreshAuthCode')]).toEqual([
-    expect.stringMatching(/^\d+$/),
-    false,
-  ])
+  expect(oldCode).toMatch(/^\d+$/)
+  expect(await getRequestNames()).not.toContain('refreshAuthCode')
   expect(getTexts('button:disabled')).toEqual([])
   await refresh()
   expect(Number(getCode())).toBeGreaterThan(Number(oldCode))
+})
 
+test('the user can save the code as a picture, and sees whether this was successful', async () => {
+  const { getCode, tap } = showCodeScreen()
+  await expect.poll(getCode).not.toBe('')
   const savePicture = vi.spyOn(pictures, 'savePicture').mockResolvedValueOnce().mockRejectedValueOnce(new Error())
   await tap('下载授权码')
   await expect.poll(() => overlay.toast).toBe('下载成功')
