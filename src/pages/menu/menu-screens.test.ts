@@ -44,7 +44,7 @@ test('the menu contains what the user may open, and their frequent features firs
   await expect.poll(() => getShownLines().slice(1, 5)).toEqual(['常用功能', '[设置]', '[采购入库]', '[POP打印]'])
 })
 
-test('the tab 我的 shows the user, who stays signed in until the server has confirmed the sign-out', async () => {
+test('the tab 我的 shows the user and their last sign-in', async () => {
   storage.set('nowVersion', '6.1.0')
   await openMenu()
   await tap('我的')
@@ -53,6 +53,11 @@ test('the tab 我的 shows the user, who stays signed in until the server has co
     ...['登录次数：128', '最后登录：{time}', '[打印设置] 版本信息 6.1.0', '[授权码]'],
     '[退出系统] [报表] [功能] [我的 ✓]',
   ])
+})
+
+test('a user stays signed in until the server has confirmed the sign-out', async () => {
+  await openMenu()
+  await tap('我的')
   await Promise.all([tap('退出系统'), answerQuestion(false)])
   expect(await desk.getRequests('logout')).toEqual([])
   await desk.sendCommand('on', { path: 'logout', reply: { success: false, message: '请稍后再试' } })
@@ -69,13 +74,16 @@ test('if the permissions can’t be loaded at the first start, the menu has a bu
   await relaunch('/pages/menu/menu')
   await tap('重新加载')
   await vi.waitFor(() => expect(getShownLines().join()).toContain('常用功能'))
+})
 
-  // each time the menu appears again, it loads the permissions
+test('each time the menu appears again, it loads the permissions', async () => {
+  await openMenu()
   const requestCount = (await desk.getRequests('authorizationInfo')).length
   for (const show of screens[0]!.onShow) show()
   await vi.waitFor(async () => expect(await desk.getRequests('authorizationInfo')).toHaveLength(requestCount + 1))
+})
 
-  // without a connection, the permissions on the phone still apply
+test('without a connection, the permissions on the phone still apply', async () => {
   await desk.sendCommand('on', { path: 'authorizationInfo', refuse: true })
   await relaunch('/pages/menu/menu')
   await vi.waitFor(() => expect(getShownLines()).toContain('[重新加载]'))
