@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 // @vitest-environment-options {"settings": {"fetch": {"disableSameOriginPolicy": true}, "enableIframePageLoading": true}}
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { getRememberedAccounts } from '@/common/accounts'
 import { clearSession } from '@/common/session'
 import { store, updateOem } from '@/common/store'
@@ -13,6 +13,9 @@ import { answerQuestion, useStandInServer } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
 import { getShownLines, tap, useMountedApp } from '@/testing/mounted-app'
 
+// the agreements would be loaded from a web server
+vi.mock(import('@/pages/agreeIndex/agreeIndex.vue'), () => ({ default: { render: () => null } }) as never)
+
 const desk = useStandInServer()
 useMemoryTexts()
 useMountedApp()
@@ -22,6 +25,7 @@ Object.assign(credentials, {
   set: async (entry: string, secret: string) => secrets.set(entry, secret),
   remove: async (entry: string) => secrets.delete(entry),
 })
+beforeEach(clearSession)
 
 const getFields = () => [...document.querySelectorAll('input')]
 const findField = (name: string) => getFields().find(field => field.name === name)!
@@ -35,18 +39,25 @@ const getPlaceholders = () =>
     .filter(field => field.placeholder)
     .map(field => field.placeholder + (field.type === 'text' ? '' : ` (${field.type})`))
 
-test('a user signs in, and can choose their account again without seeing its password', async () => {
-  clearSession()
+test('the sign-in tells the user about an update', async () => {
   storage.setJson('versionMsg', { systemVersion: '6.1.0' })
   storage.set('nowVersion', '6.0.5')
-  updateOem({ ...store.oemData, phone: '400-123' })
   await relaunch('/pages/index/index')
   expect(await answerQuestion(false)).toContain('待更新版本号：6.1.0')
-  storage.remove('nowVersion')
+})
+
+test('administrators sign in without a merchant number', async () => {
+  await relaunch('/pages/index/index')
   await tap('管理员登录')
   expect(getPlaceholders()).toEqual(['请输入管理员账号', '请输入管理员密码 (password)'])
   await tap('用户登录')
   expect(getPlaceholders()).toEqual(['请输入商户编号', '请输入用户账号', '请输入用户密码 (password)'])
+})
+
+test('the user can call the support and read the agreements before the sign-in', async () => {
+  storage.setJson('versionMsg', { systemVersion: '6.1.0' })
+  updateOem({ ...store.oemData, phone: '400-123' })
+  await relaunch('/pages/index/index')
   expect(getShownLines().at(-1)).toBe('[400-123] version:6.1.0')
   const dialNumber = vi.spyOn(runtime, 'dialNumber').mockReturnValue()
   await tap('400-123')
@@ -59,13 +70,17 @@ test('a user signs in, and can choose their account again without seeing its pas
     await vi.waitFor(() => expect(screens[1]).toMatchObject({ query: { type } }))
     screens.pop()
   }
+})
 
+test('a user signs in, and can choose their account again without seeing its password', async () => {
+  await relaunch('/pages/index/index')
   type('merchant', '800001 ')
   type('username', ' lin')
   type('password', '123456')
   await tap('显示密码')
   expect(findField('password').type).toBe('text')
-  for (const option of getFields().filter(field => field.type === 'checkbox')) option.click()
+  // remember the account, and accept the agreements
+  for (const option of getFields().filter(field => field.type === 'checkbox' && !field.checked)) option.click()
   await tap('登录')
   await vi.waitFor(() => expect(screens[0]?.path).toBe('/pages/menu/menu'))
   const { body } = (await desk.getRequests('signin')).at(-1)!
