@@ -23,17 +23,14 @@ useMountedApp()
 const printer = { deviceId: 'P1', name: 'Label' }
 beforeEach(() => {
   openScreen('/pages/other/tabEntry/index')
-  vi.mocked(ensurePrinterConnected).mockResolvedValue(printer)
+  vi.mocked(printAll).mockReset()
+  vi.mocked(ensurePrinterConnected).mockReset().mockResolvedValue(printer)
 })
 
 const getChoices = () => getShownLines().filter(line => /^\[(?!关闭)/.test(line))
 
-test('price tags are printed with the chosen layout, once, and the next layout can be tapped when that is done', async () => {
-  const lines = [
-    { name: '饼干', price: 1 },
-    { name: '大米', price: 2 },
-  ]
-  void openDialog(PrintPage, { lines })
+test('price tags aren’t printed without a usable layout and a printer', async () => {
+  void openDialog(PrintPage, { lines: [{ name: '饼干', price: 1 }] })
   await expect.poll(getChoices).toEqual(['[货架价签 60×40]', '[会员价签 60×40]'])
   const layout = 'codePriceTemplates/1/update'
   await desk.sendCommand('on', { path: layout, reply: { success: false, message: '模板已停用' } })
@@ -46,7 +43,14 @@ test('price tags are printed with the chosen layout, once, and the next layout c
   await tap('货架价签 60×40')
   await vi.waitFor(() => expect(ensurePrinterConnected).toHaveBeenCalledOnce())
   expect(printAll).not.toHaveBeenCalled()
+})
 
+test('while price tags are being printed, the user can’t start another print job', async () => {
+  const lines = [
+    { name: '饼干', price: 1 },
+    { name: '大米', price: 2 },
+  ]
+  void openDialog(PrintPage, { lines })
   let finish = () => {}
   vi.mocked(printAll).mockReturnValueOnce(new Promise(resolve => (finish = resolve)))
   await tap('货架价签 60×40')
@@ -85,55 +89,47 @@ test('discount codes are printed with the chosen template, unless it can’t be 
 })
 
 const element = {
-  ...{
-    ...createLabelElement('code'),
-    title: '条形码',
-    bcHeight: 12,
-    dwh: '2:3',
-    angle: 90,
-    codeType: 'EAN13',
-    isCode: true,
-  },
-  ...{ rotation: 180, scaleX: 2, scaleY: 3, hasPercent: true },
+  ...{ ...createLabelElement('code'), title: '条形码', hasPercent: true, rotation: 180, scaleX: 2, scaleY: 3 },
+  ...{ isCode: true, codeType: 'EAN13', bcHeight: 12, dwh: '2:3', angle: 90 },
 }
+const textRows = ['打印字段： {}', '旋转角度： [180]', 'x方向倍数： [2]', 'y方向倍数： [3]']
 test.each([
-  [
-    pageSetting,
-    { ...defaultPaper, paperColumnCount: 3 },
-    ['宽度(mm)： {74}', '高度(mm)： {42}', '间隙(mm)： {2}', '列数： {3}', 'DPI： {203}'],
-    ...([[], {}] as const),
-  ],
-  [
-    codeSetting,
-    element,
-    ['标题： {}', '高度(mm)： {12}', '比例： [2:3]', '角度： [90]', '条码类型： [EAN13]', '打印内容： [标题] [条码 ✓]'],
-    ['2:3', '3:6', '90', '270', 'EAN13', 'EAN8', '标题'],
-    { dwh: '3:6', angle: 270, codeType: 'EAN8', isCode: false },
-  ],
-  [
-    textSetting,
-    { ...element, type: 'name' },
-    ['打印字段： {}', '旋转角度： [180]', 'x方向倍数： [2]', 'y方向倍数： [3]'],
-    ['180', '0', '2', '4', '3', '5'],
-    { rotation: 0, scaleX: 4, scaleY: 5 },
-  ],
-  [
-    textSetting,
-    { ...element, type: 'discountRate' },
-    [
-      '打印字段： {}',
-      '旋转角度： [180]',
-      'x方向倍数： [2]',
-      'y方向倍数： [3]',
-      '显示百分比： [显示N折] [显示百分比 ✓]',
+  {
+    setting: pageSetting,
+    value: { ...defaultPaper, paperColumnCount: 3 },
+    rows: ['宽度(mm)： {74}', '高度(mm)： {42}', '间隙(mm)： {2}', '列数： {3}', 'DPI： {203}'],
+    taps: [],
+    changes: {},
+  },
+  {
+    setting: codeSetting,
+    value: element,
+    rows: [
+      ...['标题： {}', '高度(mm)： {12}', '比例： [2:3]', '角度： [90]', '条码类型： [EAN13]'],
+      '打印内容： [标题] [条码 ✓]',
     ],
-    ['显示N折'],
-    { hasPercent: false },
-  ],
-])('$title starts with the current values, and returns the new ones', async (setting, value, rows, names, changes) => {
+    taps: ['2:3', '3:6', '90', '270', 'EAN13', 'EAN8', '标题'],
+    changes: { dwh: '3:6', angle: 270, codeType: 'EAN8', isCode: false },
+  },
+  {
+    setting: textSetting,
+    value: { ...element, type: 'name' },
+    rows: textRows,
+    taps: ['180', '0', '2', '4', '3', '5'],
+    changes: { rotation: 0, scaleX: 4, scaleY: 5 },
+  },
+  {
+    setting: textSetting,
+    value: { ...element, type: 'discountRate' },
+    rows: [...textRows, '显示百分比： [显示N折] [显示百分比 ✓]'],
+    taps: ['显示N折'],
+    changes: { hasPercent: false },
+  },
+])('$setting.title starts with the current values, and returns the new ones', async example => {
+  const { setting, value, rows, taps, changes } = example
   const editing = openDialog(SettingSheet, { setting, value })
   await expect.poll(getShownLines).toEqual([setting.title, '[关闭]', ...rows, '[关闭] [确定]'])
-  for (const name of names) await tap(name)
+  for (const name of taps) await tap(name)
   await tap('确定')
   expect(await editing).toEqual({ ...value, ...changes })
 })
@@ -177,14 +173,18 @@ test('the list of templates shows those of one kind, and makes one of them the d
   await expect.poll(() => currentScreen()?.path).toBe('/pages/printTemplate/index')
 })
 
-test('the designer draws all elements, offers the others, and warns of a barcode that the printer would leave out', async () => {
+async function openDesigner() {
   const details = [createLabelElement('name'), { ...createLabelElement('code'), isCode: true, codeType: 'EAN8' }]
   const paperTemp = JSON.stringify({ ...defaultPaper, paperWidth: 60 })
   const reply = { content: { paperTemp, details: JSON.stringify(details) } }
   await desk.sendCommand('on', { path: 'getDefaultTemplate', merge: true, reply })
   await push('/pages/printTemplate/index?type=PRICETAG_CODE')
-  const getDrawnTexts = () => [...document.querySelectorAll('svg text')].map(({ textContent }) => textContent)
   await expect.poll(getDrawnTexts).toEqual(['样品炸酱面180g*50', '6901234567892'])
+}
+const getDrawnTexts = () => [...document.querySelectorAll('svg text')].map(({ textContent }) => textContent)
+
+test('the designer draws the label, and warns of a barcode that the printer would leave out', async () => {
+  await openDesigner()
   // 60 × 42 mm
   const viewBox = document.querySelector('[aria-label=标签]')!.getAttribute('viewBox')!.split(' ')
   expect(viewBox.map(pixels => Math.round(Number(pixels) / PIXELS_PER_MM))).toEqual([0, 0, 60, 42])
@@ -195,6 +195,10 @@ test('the designer draws all elements, offers the others, and warns of a barcode
     '[打印测试] [页面设置] [保存] (删除)',
     `${offered} [自定义1] [自定义2] [自定义3] [自定义4] [自定义5]`,
   ])
+})
+
+test('the designer prints a test label with the current elements', async () => {
+  await openDesigner()
   await tap('单位')
   expect(getDrawnTexts()).toHaveLength(3)
   vi.mocked(ensurePrinterConnected).mockResolvedValueOnce(undefined)

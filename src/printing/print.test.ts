@@ -167,12 +167,17 @@ test('when the user stops a job, the current label is still completed', async ()
   expect([written.length, overlay.toast]).toEqual([3, '请连接蓝牙打印机后打印'])
 })
 
-test('a search lists each device with a name once, and ends when the user has chosen one or switches it off', async () => {
+function prepareSearch() {
   const prepare = vi.spyOn(bluetooth, 'prepareBluetooth').mockResolvedValue(true)
-  const discover = vi.spyOn(bluetooth, 'startDiscovery')
-  const stop = vi.spyOn(bluetooth, 'stopDiscovery').mockResolvedValue()
+  const discover = vi.spyOn(bluetooth, 'startDiscovery').mockReset()
+  const stop = vi.spyOn(bluetooth, 'stopDiscovery').mockReset().mockResolvedValue()
   const finder = new PrinterFinder()
   const getState = () => [finder.isSwitchOn, finder.isSearching, finder.foundDevices.map(({ deviceId }) => deviceId)]
+  return { prepare, discover, stop, finder, getState }
+}
+
+test('a search lists each device with a name once, until the user switches it off', async () => {
+  const { discover, stop, finder, getState } = prepareSearch()
   // the phone's search continues in the background
   discover.mockImplementation(async (_, found) => {
     for (const [deviceId, name] of [
@@ -187,9 +192,12 @@ test('a search lists each device with a name once, and ends when the user has ch
   await finder.searchPrinters()
   expect(getState()).toEqual([true, true, ['A', 'C']])
   await finder.stopSearch()
-  expect([getState(), stop.mock.calls.length]).toEqual([[false, false, ['A', 'C']], 1])
+  expect(getState()).toEqual([false, false, ['A', 'C']])
+  expect(stop).toHaveBeenCalledOnce()
+})
 
-  // a browser's search ends with the choice; the user can also switch it off before
+test('in a browser, the search ends when the user has chosen a device or switches it off', async () => {
+  const { discover, finder, getState } = prepareSearch()
   discover.mockImplementation(async (_, found) => {
     found({ deviceId: 'D', name: 'Label 2' })
     return false
@@ -202,17 +210,22 @@ test('a search lists each device with a name once, and ends when the user has ch
   })
   await finder.searchPrinters()
   expect(getState()).toEqual([false, false, []])
+})
 
-  // the page only searches by itself if a printer is connected
+test('the page only searches by itself if a printer is connected', async () => {
+  const { discover, finder } = prepareSearch()
+  discover.mockResolvedValue(true)
   vi.spyOn(bluetooth, 'getConnectedDeviceIds').mockResolvedValue([])
-  const searchCount = discover.mock.calls.length
   await finder.searchIfPrinterConnected()
-  expect(discover).toHaveBeenCalledTimes(searchCount)
+  expect(discover).not.toHaveBeenCalled()
   storage.setJson('blueDevice', printer)
   vi.spyOn(bluetooth, 'getConnectedDeviceIds').mockResolvedValue([printer.deviceId])
   await finder.searchIfPrinterConnected()
-  expect(discover).toHaveBeenCalledTimes(searchCount + 1)
+  expect(discover).toHaveBeenCalledOnce()
+})
 
+test('if a search isn’t possible, the user sees why, unless they have cancelled it', async () => {
+  const { prepare, discover, finder, getState } = prepareSearch()
   prepare.mockResolvedValueOnce(false)
   await finder.searchPrinters()
   expect([getState(), overlay.toast]).toEqual([[true, false, []], '蓝牙未打开'])
