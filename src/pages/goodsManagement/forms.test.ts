@@ -169,6 +169,7 @@ test('closing a picker without a choice changes nothing', async () => {
     const page = open('') as Page
     await page.getData()
     const before = page.valuesAsTexts
+    // the row "codeList" adds a field for a barcode, without a picker
     const rows = (page.rows as readonly FormRow<Page>[]).filter(row => row.openPicker && row.field !== 'codeList')
     for (const row of rows) {
       const picking = page.selectDkRow(row)

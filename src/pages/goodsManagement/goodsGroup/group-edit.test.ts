@@ -37,7 +37,7 @@ test.each<[string, TierValues, string[]]>([
   expect(slips.map(({ message }) => message)).toEqual(texts)
 })
 
-test('a new collection is saved with the chosen stores, the chosen unit and the products that are left', async () => {
+test('a new collection is saved with what the user has chosen', async () => {
   // the server may send ids as numbers
   const groupList = [
     { id: 1, name: '直营店' },
@@ -81,7 +81,8 @@ test('changing one field of a stored collection leaves all others as they were',
   expect([storedGroups?.length, stored.tableData.length]).toEqual([2, 3])
 })
 
-test('the prices of a stored collection’s products can’t be changed here, so missing ones don’t prevent a save', async () => {
+test('missing prices of its products don’t prevent the save of a stored collection', async () => {
+  // only documents can change these prices
   const single = await open('1022')
   void single.openControl(single.tableData[0]!, 0)
   expect([single.hasPricePerProduct, dialogs]).toEqual([true, []])

@@ -10,7 +10,7 @@ import type { PromotionEditMixin } from './promotion-edit'
 
 useStandInServer()
 
-test('the pickers of the header start with the current values, and their result becomes part of the promotion', async () => {
+test('each picker of the header starts with the current value and changes it', async () => {
   const page = await openEditor<PromotionEditMixin>('marketing/marketingList/PZJZK')
   await page.init()
   const silver = { id: '602', no: 'V02', name: '银卡会员' }

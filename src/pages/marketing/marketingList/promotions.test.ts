@@ -670,7 +670,7 @@ test('the header shows all values of a promotion', async () => {
   ])
 })
 
-test('the schedule of a promotion, and its start, limit what can be changed in the header', async () => {
+test('a planned or started promotion has fewer fields that can be changed', async () => {
   const planned = { ...filledHeader, scheduleId: '702', scheduleName: '新店开业档期' }
   const page = await openChanged('PZJZK', { id: wholeStore }, planned)
   expect(await findEditableRows(page)).toEqual([
