@@ -7,8 +7,8 @@ const NUMBER = /(Count|Price|Amount|Money|Weight|Cost|Rate|Ratio|Num|Point|Point
 const TEXT =
   /(Name|Names|No|Text|Phone|Linker|Types|Code|Unit|Spec|Remark|Title|Reason|Area|PaperSize|Sender|Deliverer)$/
 const DATE = /(Time|Date|CreateAt|ExpireAt)$/
-/** Names of fields that are true or false, such as `hasPrice`. */
-const FLAG = /^(allow|are|can|has|have|is|should|shows)[A-Z]/
+/** Names of fields that are true or false, such as `hasPrice`, but not `shouldAmount`. */
+const FLAG = /^(allow|are|can|has|have|is|should(?!Amount)|shows)[A-Z]/
 /** Texts that depend on other fields in an editor. */
 const DERIVED_TEXTS = ['batchOutText', 'outBatchOutText', 'centreBatchOutText']
 

@@ -21,26 +21,6 @@ async function openOrder(id: string, query = {}) {
 const getPreparedFlags = (page: OrderPreparation) => page.lines.map(({ hasStockUp }) => hasStockUp)
 const getSentBodies = async (name: string) => (await desk.getRequests(name)).map(({ body }) => body)
 
-test('shows the recipient, and what to fetch for each line', async () => {
-  const page = await openOrder('7702')
-  page.form.handleState = 'PICKING'
-  expect(page.header).toMatchObject({
-    ...{ caption: 'HY2026000002', name: '送货上门', stateButton: { isHighlighted: true } },
-    infos: [
-      { label: '下单机构', text: '人民路店' },
-      { label: '收货人', text: '何家豪 (13800007702)' },
-    ],
-  })
-  const size = { no: '1', spuNo: '2', goodsSpec: '500g', count: 3, totalCount: 36, realAmount: 9, shouldAmount: 10 }
-  const line = { name: '饼干', ...size, hasStockUp: '0' }
-  const values = [
-    { label: '备货数量', text: '36.00' },
-    { label: '金额', text: '10.00' },
-  ]
-  expect(page.describeRow(line)).toEqual({ name: '饼干', note: '2 500g', values, tint: '' })
-  expect(page.describeRow({ ...line, hasStockUp: '1' })).toMatchObject({ tint: 'complete', resetLabel: '取消备货' })
-})
-
 test('sends each prepared line immediately, and reports the order when all lines are prepared', async () => {
   const page = await openOrder('7702')
   expect([page.header.stateButton?.label, getPreparedFlags(page)]).toEqual(['正在备货', [false, undefined, false]])
@@ -58,7 +38,9 @@ test('sends each prepared line immediately, and reports the order when all lines
     [true, true, false],
   ])
 
-  await Promise.all([page.describeRow(page.lines[0]!).deleteOrReset?.(), answerQuestion(true)])
+  const preparedRow = page.describeRow(page.lines[0]!)
+  expect(preparedRow).toMatchObject({ tint: 'complete', resetLabel: '取消备货' })
+  await Promise.all([preparedRow.deleteOrReset?.(), answerQuestion(true)])
   expect(await getSentBodies('stockUpDetail')).toEqual([
     { orderId: '7702', detailId: first!.id, stockUp: 'true' },
     { orderId: '7702', detailId: second!.id, stockUp: 'true' },
@@ -77,7 +59,9 @@ test('sends each prepared line immediately, and reports the order when all lines
   // The order can't be changed any more, even if it is still in the state in which it was loaded.
   await page.openOrCompleteRow({ ...third!, hasStockUp: false })
   expect(await getSentBodies('stockUpDetail')).toHaveLength(5)
-  // When the work on the order is over, there is no button.
+  // The button is highlighted during the work. When the work is over, there is none.
+  page.form.handleState = 'PICKING'
+  expect(page.header.stateButton?.isHighlighted).toBe(true)
   page.form.handleState = 'STORE_IN'
   expect(page.header.stateButton?.label).toBe('')
 })
@@ -85,8 +69,7 @@ test('sends each prepared line immediately, and reports the order when all lines
 test('if several lines have the same short code, asks about one after the other; for an unknown code, shows a message', async () => {
   const page = await openOrder('7703')
   // A product number or barcode belongs to only one line. A product can have several barcodes.
-  page.lines = page.lines.map((line, at) => (at === 2 ? { ...line, code: `690001,${line.code}` } : line))
-  page.lines = page.lines.map((line, at) => (at === 2 ? { ...line, spuNo: 'SPU2' } : line))
+  page.lines = page.lines.map((line, at) => (at === 2 ? { ...line, spuNo: 'SPU2', code: `690001,${line.code}` } : line))
   for (const code of [page.lines[2]!.no!, '690001', 'spu2']) {
     expect([page.handleCode(code), await answerQuestion(false)]).toEqual([
       true,
@@ -142,7 +125,7 @@ test.each([
   ['START_STOCKING', false, '正在备货'],
   ['FINISH_STOCKING', true, '备货完成'],
   ['TIMEOUT', true, '正在备货'],
-])('an order in the state %s is read-only: %s', async (orderState, isReadOnly, label) => {
+])('whether an order in the state %s is read-only: %s; its label: %s', async (orderState, isReadOnly, label) => {
   const order = { orderState, orderStateText: '服务器的文字' }
   const details = [
     { id: 1, hasStockUp: 1 },

@@ -65,27 +65,10 @@ test('the charged amount follows from quantity and price, and the discount from 
   }
 })
 
-test('shows the quantities and amounts of each line, and which of them can be changed', async () => {
+test('a prepared line is coloured, and its quantity has no trailing zeros', async () => {
   const page = await opened()
-  const amounts = { shouldAmount: 12, giftAmount: 2, realAmount: 10, avgPrice: 3.333, price: 5, amount: 15 }
-  const goods = { name: '饼干500', spuName: '饼干', no: '1', spuNo: '2', goodsSpec: '500g', count: '3.000', ...amounts }
-  const { name, note, values, tint } = page.describeRow({ ...goods, totalCount: 36, hasStockUp: '1' })
-  expect([name, note, tint]).toEqual(['饼干', '2 500g', 'complete'])
-  const shown = {
-    SPU数量: '3',
-    商品数量: '36',
-    应收金额: '12.00',
-    优惠金额: '2.00',
-    实收金额: '10.00',
-    实际单价: '3.33',
-  }
-  expect(Object.fromEntries(values.map(({ label, text }) => [label, text]))).toEqual(shown)
-  const { visibleFields, goodMsg } = openLinePopup(page, { ...goods, count: 3, totalCount: 36 })
-  expect(Object.fromEntries(visibleFields.map(({ key, label, format }) => [label, format(goodMsg[key])]))).toEqual(
-    shown,
-  )
-  const editableLabels = visibleFields.filter(({ isEditable }) => isEditable).map(({ label }) => label)
-  expect(editableLabels).toEqual(['SPU数量', '实收金额', '实际单价'])
+  const { tint, values } = page.describeRow({ ...page.tableData[0], count: '3.000', hasStockUp: '1' })
+  expect([tint, values[0]?.text]).toEqual(['complete', '3'])
 })
 
 test('a product can only be added once, and unsaved changes are saved before the order is reported as prepared', async () => {

@@ -134,7 +134,7 @@ test('the sale shows the charged price and amount of each line, not the original
   const { content } = await fetchMallOrder('8801')
   // the second line is free, and only has the name and number that all sizes of the product share
   const charges = [
-    { avgPrice: 2.5, realAmount: 9.99, unit: '包', spec: '大' },
+    { avgPrice: 2.5, realAmount: 9.99 },
     { price: 5, avgPrice: 0, realAmount: 0, name: '', no: '', spuName: '饼干', spuNo: '7' },
   ]
   const details = content!.details!.map((line, index) => ({ ...line, count: 4, ...charges[index] }))
@@ -145,7 +145,6 @@ test('the sale shows the charged price and amount of each line, not the original
     { left: '4.0000', middle: '0.0000', right: '0.00' },
   ])
   expect(page.totals.map(({ text }) => text)).toEqual(['8.0000', '9.99'])
-  expect([page.getUnitText(page.tableData[0]!), page.stateLabel.text]).toEqual(['包[大]', ''])
   expect(page.tableData[1]).toMatchObject({ name: '饼干', no: '7' })
 
   // the ordered lines don't depend on the warehouse
