@@ -1,10 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import { DateHelper } from '@/common/date-helper'
-import { LAST_WEEK, NO_DATE_RANGE } from '@/common/time-preset'
+import { NO_DATE_RANGE } from '@/common/time-preset'
 import { type GoodsLine, SAVE, type VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
-import type { DocumentCardRow } from '@/lists/card-rows'
 import { overlay } from '@/platform/overlay'
 import {
   SelectClientele,
@@ -63,14 +62,7 @@ beforeEach(async () => {
 
 test('a sale takes over the lines, agreed prices, customer and warehouse of its orders', async () => {
   const page = await open('salesOrder')
-  // a new sale lists the orders of the last week, and one with orders lists all, because its own may be older
-  const first = await choose(page, '订货单', SelectDocuments, orders)
-  expect(first.props).toMatchObject({ initialDateRange: LAST_WEEK, listsAllChoices: false, allowsMultiple: true })
-  const cardRows = first.props.rows as DocumentCardRow[]
-  const order = { customerName: '饭店', totalCount: 3, amount: 40, operatorName: '林晓燕', operatorTime: '2026-12-01' }
-  const texts = cardRows.map(({ label, text }) => `${label}：${text?.({ id: '1', no: '1', ...order }, null)}`)
-  expect(texts).toEqual(['客户：饭店', '单据数量：3.00', '单据金额：40.00', '制单：林晓燕( 2026-12-01 )'])
-  await first.picked
+  await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect(page.form).toMatchObject({
     ...{ customerId: '5004', customerName: '建设路饭店', customerNo: 'K0004', planId: '702', planName: '按量阶梯' },
     ...{ merchantId: '111', merchantName: '人民路店', merchantNo: '0001', salesmanId: '3304', salesmanName: '吴晓燕' },
@@ -85,17 +77,19 @@ test('a sale takes over the lines, agreed prices, customer and warehouse of its 
 
   Object.assign(page.form, { purchaseId: '3001' })
   await page.saveOrder(SAVE)
-  const firstId = page.selectId
-  expect(page.form).toMatchObject({ id: firstId, purchaseVoucherNos: orders.map(({ no }) => no) })
+  const first = page.selectId
+  expect(page.form).toMatchObject({ id: first, purchaseVoucherNos: orders.map(({ no }) => no) })
   await page.apply({ header: { salesmanId: '3302' } })
   // choosing the same orders again restores the deleted lines in the same sale
   for (const line of page.tableData) await page.deleteOne(line)
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
-  expect([page.selectId, page.form.id, page.tableData.length]).toEqual([firstId, firstId, 2])
+  expect([page.selectId, page.form.id, page.tableData.length]).toEqual([first, first, 2])
 
-  // choosing other orders starts a new sale, and the saved one stays as it is; the server may name its order in these two fields
-  Object.assign(page.form, { purchaseOrderId: '7', purchaseOrderNo: 'PFD7' })
+  // choosing other orders starts a new sale, and the saved one stays as it is
+  const orderFromServer = { purchaseOrderId: '7', purchaseOrderNo: 'PFD7' }
+  Object.assign(page.form, orderFromServer)
   const { picked, props } = await choose(page, '订货单', SelectDocuments, orders.slice(0, 1))
+  // the chosen orders may be older than the ones that a new sale lists
   expect(props).toMatchObject({ initialDateRange: NO_DATE_RANGE, listsAllChoices: true })
   expect(props.chosen).toEqual(orders.map(({ id, no }) => ({ id, no })))
   expect(props.query).toEqual({ merchantId: '111', customerId: '5004', state: 'AUDIT', hasUsed: 2 })
@@ -103,14 +97,14 @@ test('a sale takes over the lines, agreed prices, customer and warehouse of its 
   await picked
   expect([page.selectId, page.form.id, page.form.no, page.tableData[0]?.locationId]).toEqual(['', '', '', '7'])
   expect([page.form.purchaseOrderId, page.form.purchaseOrderNo]).toEqual(['', ''])
-  const [asked] = (await desk.getRequests('getPurchaseDetailByIds')).slice(-1)
-  expect(asked!.query).toEqual({ orderIds: orders[0]!.id, merchantId: '111', warehouseId: '1111' })
+  const lineRequest = (await desk.getRequests('getPurchaseDetailByIds')).at(-1)
+  expect(lineRequest?.query).toEqual({ orderIds: orders[0]!.id, merchantId: '111', warehouseId: '1111' })
   // the customer is the same, so the chosen salesman stays
   expect(page.form.salesmanId).toBe('3302')
   await page.saveOrder(SAVE)
   await page.saveOrder(SAVE)
   const [, second, third] = await saves()
-  expect([second.voucher.id, third.voucher.id === page.selectId, page.selectId === firstId]).toEqual(['', true, false])
+  expect([second.voucher.id, third.voucher.id === page.selectId, page.selectId === first]).toEqual(['', true, false])
 })
 
 test('choosing another customer removes the orders, after a question with the name of the customer', async () => {

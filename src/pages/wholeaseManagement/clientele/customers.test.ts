@@ -25,6 +25,22 @@ const saveAndGetMessage = async (page: CustomerEdit) => {
   return overlay.toast
 }
 
+test.each([
+  ['DATE', '28', '修改成功'],
+  ['DATE', '29', '结算日期为1~28,请重新输入'],
+  ['DATE', '', '结算日期为1~28,请重新输入'],
+  ['OTHER', '0', '修改成功'],
+  ['OTHER', '30', '修改成功'],
+  ['OTHER', '31', '结算周期为0~30,请重新输入'],
+])(
+  'if the settlement method is %s and the period "%s", a save answers: %s',
+  async (balanceMode, settlePeriod, message) => {
+    const page = await open('5003')
+    page.setFields({ balanceMode, settlePeriod })
+    expect(await saveAndGetMessage(page)).toBe(message)
+  },
+)
+
 test('a new customer is validated, saved, and found by type and settlement method', async () => {
   const page = await open()
   // the user works for only one organisation, so it is preselected
@@ -44,19 +60,6 @@ test('a new customer is validated, saved, and found by type and settlement metho
   page.setFields({ name: '春风里火锅店' })
   expect(await saveAndGetMessage(page)).toBe('请选择客户类别')
   await choose(page, 'typeName', { id: '501', name: '餐饮客户' })
-  for (const [balanceMode, settlePeriod, refusal] of [
-    ['DATE', '29', '结算日期为1~28,请重新输入'],
-    ['DATE', '', '结算日期为1~28,请重新输入'],
-    ['OTHER', '31', '结算周期为0~30,请重新输入'],
-    // 28 and 30 are valid, so the next missing value is reported
-    ['DATE', '28', '请选择价格方案'],
-    ['OTHER', '30', '请选择价格方案'],
-    ['OTHER', '0', '请选择价格方案'],
-  ]) {
-    page.setFields({ balanceMode, settlePeriod, planId: refusal === '请选择价格方案' ? '' : '701' })
-    expect(await saveAndGetMessage(page)).toBe(refusal)
-  }
-  page.setFields({ planId: '701' })
   for (const [key, settlePeriod] of Object.entries({ CASH: 0, WEEK: 7, MONTH: 30 })) {
     await choose(page, 'balanceMode', { key, text: key })
     expect(page.form.settlePeriod).toBe(settlePeriod)

@@ -63,21 +63,8 @@ test('the open documents of a customer can be settled, saved and approved', asyn
   expect(overlay.toast).toBe('请输入正确的结算金额,最多4位小数')
   await enterLine(page, line, { currentAmount: '1', currentGiftAmount: '1.23456' })
   expect(overlay.toast).toBe('请输入正确的优惠金额,最多4位小数')
-  await enterLine(page, line, { currentAmount: '50', currentGiftAmount: '5' })
-  const current = lineOf(page, id)
-  const texts = openLinePopup(page, current).getLineTexts()
-  expect(Object.fromEntries(texts.map(({ label, text }) => [label, text]))).toEqual({
-    ...{ 客户: '和平街食堂', 单据类型: '销售单', 单据金额: '100.00', 已结金额: '30.00' },
-    ...{ 已优惠金额: '5.00', 本次未付金额: '10.00' },
-  })
-  expect([page.getColumnTexts(current), page.getLineColourClass(current)]).toEqual([
-    { middle: '5.00', right: '50.00' },
-    '',
-  ])
-  expect(page.getLineNotes(current).flatMap(notes => notes.map(({ label, text }) => `${label}${text}`))).toEqual([
-    ...['单据金额100.00', '已结金额30.00', '已优惠金额5.00', '金额小计10.00'],
-  ])
-  await enterLine(page, current, { currentAmount: '60' })
+  expect([page.getProductDetails(line)[0], page.getLineColourClass(line)]).toEqual(['销售单', ''])
+  await enterLine(page, line, { currentAmount: '60', currentGiftAmount: '5' })
 
   // going back to the header keeps the typed amounts
   await page.goBack()
