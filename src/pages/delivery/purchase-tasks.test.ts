@@ -320,6 +320,10 @@ test('a container sets the tare, in the unit of the product; a tare above the gr
     await typeIntoField(packed, 'grossWeight', '21.5')
     expect(await packed.changeValue('enter')).toMatchObject({ count: '140.00', price: '2.5000' })
   }
+})
+
+test('a tare above the gross weight is reported when the user leaves both weights, and again by Enter', async () => {
+  const page = await openNewTask()
   const popup = openLinePopup<PurchaseTaskPopup>(page, { ...weighed, tareWeight: 2 })
   // without a quantity, the weights don't matter
   expect(await enterLine(page, popup.goodMsg)).toMatchObject({ stored: true })

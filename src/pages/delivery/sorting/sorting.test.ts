@@ -129,6 +129,14 @@ async function openTask(voucher: object = {}, query: Record<string, string> = {}
   return page
 }
 
+/** Opens a task whose rows are stores instead of products. */
+async function openTaskByStore(): Promise<SortingTask> {
+  const page = await openTask()
+  page.summaryMethod = 'BRANCH'
+  await page.init()
+  return page
+}
+
 async function openRow(page: SortingTask, at = 0): Promise<PickList> {
   await page.openOrCompleteRow(page.rows[at]!)
   return page.openedList!
@@ -276,12 +284,15 @@ test('a line whose response was lost is loaded again before it opens', async () 
   dialogs.at(-1)?.close()
   await vi.waitUntil(() => overlay.toast)
   expect((await openLine(list)).goodMsg.unitCount).toBe(6)
+})
 
-  // the head office has removed the product in the meantime
+test('if the head office has removed a product in the meantime, the user gets a message and the current rows', async () => {
+  const page = await openTask()
+  const [removedRow] = page.rows
   page.mayBeOutdated = true
   const reply = { status: 2000, content: { voucher: { goodsDetails: [{ no: '9' }] } } }
   await desk.sendCommand('on', { path: 'pickVouchers', reply })
-  await page.openOrCompleteRow(list.row)
+  await page.openOrCompleteRow(removedRow!)
   expect([overlay.toast, page.rows]).toEqual(['单据已被他人修改', [{ no: '9' }]])
 })
 
@@ -482,8 +493,10 @@ test('in the list of a store, a scanned code opens its product; the next code wa
   expect((dialogs[0]!.props.popup as PickPopup).goodMsg.no).toBe('100001')
   dialogs[0]!.close()
   await vi.waitUntil(() => overlay.toast === '未查询到商品：nothing')
+})
 
-  // the camera opens a product, too; other codes become the search text
+test('in the list of a store, the camera opens a product, or enters another code as the search text', async () => {
+  const list = await openRow(await openTaskByStore())
   const scan = vi.spyOn(scanner, 'scan')
   const [camera] = list.toolButtons
   for (const [code, search] of [
@@ -496,22 +509,24 @@ test('in the list of a store, a scanned code opens its product; the next code wa
     await camera!.run()
     expect(list.search).toBe(search)
   }
-  const last = await waitForDialog(ControlGood)
-  expect((last.props.popup as PickPopup).goodMsg.no).toBe('100128')
-  // codes that are still waiting when the user leaves the list don't open anything
+  expect(((await waitForDialog(ControlGood)).props.popup as PickPopup).goodMsg.no).toBe('100128')
+})
+
+test('codes that are still waiting when the user leaves the list of a store open nothing', async () => {
+  const page = await openTaskByStore()
+  const list = await openRow(page)
+  list.handleCode('100128')
+  const { close } = await waitForDialog(ControlGood)
   list.handleCode('100001')
-  overlay.toast = ''
   page.openedList = undefined
-  last.close()
-  await vi.waitUntil(() => overlay.toast)
-  expect([overlay.toast, dialogs.length]).toEqual([expect.stringMatching(/未录入100001$/), 0])
+  close()
+  // the message lists both codes, because nothing was entered for the first one either
+  await vi.waitUntil(() => overlay.toast.endsWith('100001'))
+  expect(dialogs).toEqual([])
 })
 
 test('if a product is scanned again, typed keys do not replace the quantity that was picked before', async () => {
-  const page = await openTask()
-  page.summaryMethod = 'BRANCH'
-  await page.init()
-  const list = await openRow(page)
+  const list = await openRow(await openTaskByStore())
   for (const [figure, kept] of [
     ['2', '2'],
     ['5', 2],
@@ -571,6 +586,21 @@ test('an incomplete task can be finished, and resumed later', async () => {
   expect(await move('PICKING')).toEqual(['是否确认开始分拣?', true, '正在分拣'])
 })
 
+test('a new unit can’t weigh more empty than full', async () => {
+  const units = new PurchaseUnits({ goodsId: '1168', unit: 'kg', hasWeigh: '1' })
+  await units.loadUnits()
+  const unit = new NewUnitForm(units)
+  Object.assign(unit, { purchaseUnit: '袋', grossWeight: '10', tareWeight: '10' })
+  expect([await unit.save(), overlay.toast]).toEqual([false, '皮重不能大于等于毛重'])
+  // once the user has typed both weights, the form resets the tare
+  unit.completeWeights()
+  expect([unit.grossWeight, unit.tareWeight, unit.purchaseRatio]).toEqual(['10.00', '0.00', '10.00'])
+  // a tare without a gross weight isn't wrong yet
+  Object.assign(unit, { grossWeight: '0', tareWeight: '0.01', purchaseRatio: '0.00' })
+  unit.completeWeights()
+  expect([unit.tareWeight, unit.purchaseRatio]).toEqual(['0.01', '0.00'])
+})
+
 test('a new unit is saved together with the existing ones, which have to be loaded first', async () => {
   const goods = { goodsId: '1168', unit: 'kg', hasWeigh: '1' }
   await desk.sendCommand('on', { path: 'getGoodsUnits', reply: { status: 5000, success: false, message: '稍后再试' } })
@@ -592,15 +622,8 @@ test('a new unit is saved together with the existing ones, which have to be load
   const unit = new NewUnitForm(units)
   expect([await unit.save(), overlay.toast]).toEqual([false, '请输入包装单位'])
   unit.purchaseUnit = ' 袋 '
-  // a tare that is too high is reset once the user has typed both weights, and can't be saved before
-  Object.assign(unit, { grossWeight: '10', tareWeight: '10' })
-  expect([await unit.save(), overlay.toast]).toEqual([false, '皮重不能大于等于毛重'])
-  unit.completeWeights()
-  expect([unit.grossWeight, unit.tareWeight, unit.purchaseRatio]).toEqual(['10.00', '0.00', '10.00'])
-  Object.assign(unit, { grossWeight: '0', purchaseRatio: '0.00' })
   unit.tareWeight = '0.01'
   unit.completeWeights()
-  expect(unit.purchaseRatio).toBe('0.00')
   unit.grossWeight = '0.135'
   unit.completeWeights()
   expect([unit.tareWeight, unit.purchaseRatio]).toEqual(['0.01', '0.125'])
