@@ -279,8 +279,8 @@ const shipped = { confirmState: 'NO', applyVoucherNo: 'DS1' }
 
 test('expenses are distributed by accepted quantity; completing the acceptance also saves later changes', async () => {
   // the server can send 0 for the accepted quantity in base units
-  const details0 = [wafers, biscuits].map(line => ({ ...line, totalCheckCount: 0 }))
-  const { id } = await put(delivery!, shipped, details0)
+  const sentLines = [wafers, biscuits].map(line => ({ ...line, totalCheckCount: 0 }))
+  const { id } = await put(delivery!, shipped, sentLines)
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   expect(page.tableData).toMatchObject([{ confirmCount: 3, confirmAmount: 6 }, { confirmCount: 2 }])
   expect(page.getFooterButtons().map(({ text, isDisabled }) => [text, Boolean(isDisabled)])).toEqual([

@@ -105,15 +105,18 @@ test('after a validation error, the typed price also applies to the next quantit
 })
 
 test('3 pieces at 2.50 cost 7.50 on the screen, in the save and after it', async () => {
-  const page = await receipt({ storeInOrderChangePurchasePrice: 'true' } as never)
+  const page = await receipt()
   await enterLine(page, biscuit, { count: '3', price: '2.5' })
   const shownAs = () => [page.getColumnTexts(page.tableData[0]!).right, page.totals.map(total => total.text)[1]]
   expect(shownAs()).toEqual(['7.50', '7.50'])
   await page.saveOrder(SAVE)
   expect((await saveBody()).details).toMatchObject([{ count: '3', price: '2.5000', amount: '7.50' }])
   expect([page.state, ...shownAs()]).toEqual([SAVED, '7.50', '7.50'])
+})
 
-  // after a server task has approved the receipt, its prices can become the default ones
+test('after a server task has approved a receipt, the user can make its prices the default ones', async () => {
+  const page = await receipt({ storeInOrderChangePurchasePrice: 'true' } as never, [{ ...biscuit, count: '3' }])
+  await page.saveOrder(SAVE)
   await desk.sendCommand('task', { on: 'audit', polls: 0 })
   await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect(await answerQuestion(false)).toBe('是否将本次明细中的商品采购进价调整为默认进货价')
@@ -196,6 +199,13 @@ test('the price that replaces a rejected one stays if the user clears it or chan
   expect(await popup.changeValue('enter')).toMatchObject({ price: '5.0000', amount: '5.00' })
 })
 
+test('without an order, the user is asked before a scanned product gets a second line', async () => {
+  const page = await receipt({}, [{ ...biscuit, goodsItemId: '1043', count: 1 }])
+  page.goAdd()
+  const [question] = await Promise.all([answerQuestion(false), page.scanGoods('6901100000027')])
+  expect(question).toBe('当前商品已存在,您确定要添加吗?')
+})
+
 describe('with purchase orders', () => {
   const order = (details: GoodsLine[], voucher = {}) =>
     desk.sendCommand('document', {
@@ -264,16 +274,7 @@ describe('with purchase orders', () => {
   })
 
   test('scanning a product of two orders opens the line that has no quantity yet', async () => {
-    const page = await receipt({ voucherQualityPeriod: 'false' } as never, [
-      { ...biscuit, goodsItemId: '1043', count: 1 },
-    ])
-    page.goAdd()
-    // without an order, the user is asked before a product gets a second line
-    expect(await Promise.all([answerQuestion(false), page.scanGoods('6901100000027')])).toEqual([
-      '当前商品已存在,您确定要添加吗?',
-      undefined,
-    ])
-    page.tableData = []
+    const page = await receipt({ voucherQualityPeriod: 'false' } as never)
     const place = { supplierId: '2003', merchantId: '111', warehouseId: '1111', warehouseName: '门店仓' }
     const orders = [await order([{ goodsItemId: '1043', count: 10 }]), await order([{ goodsItemId: '1043', count: 5 }])]
     const picked = page.selectDkRow(page.headerRows[0]!)

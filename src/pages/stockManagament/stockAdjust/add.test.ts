@@ -70,30 +70,32 @@ test('the stock of the old warehouse no longer limits a line after a change of w
   expect([shown(), page.tableData[0]?.locationId]).toEqual([[['', '盒[1.000]']], ''])
 })
 
-test('a response without lines counts as a failed load, because a save would delete the lines', async () => {
-  const details = [{ goodsItemId: '1041', count: 1 }]
+/** Opens a saved adjustment. The server's response, which comes when the editor loads it, also contains `reply`. */
+async function openWithReply(reply: object) {
+  const details = [{ goodsId: '1001', goodsItemId: '1041', name: '饼干', count: 1 }]
   const { id } = await desk.sendCommand('document', { voucherType: 'SL_STORE_ADJUST', voucher: {}, details })
-  const reply = { content: { detailList: null } }
   await desk.sendCommand('on', { path: 'storeAdjustOrders/create', reply, merge: true })
-  const page = await openEditor<StockAdjustment>('stockManagament/stockAdjust', { id })
+  return openEditor<StockAdjustment>('stockManagament/stockAdjust', { id })
+}
+
+test('a response without lines counts as a failed load, because a save would delete the lines', async () => {
+  const page = await openWithReply({ content: { detailList: null } })
   expect([await page.init(), page.loading, await page.init(), page.loading]).toEqual([false, 'failed', true, 'done'])
 })
 
-test('an opened adjustment shows which products have changed, and the task that is still saving it', async () => {
-  const details = [{ goodsId: '1001', goodsItemId: '1041', name: '饼干', count: 1 }]
-  const { id } = await desk.sendCommand('document', { voucherType: 'SL_STORE_ADJUST', voucher: {}, details })
-  const path = 'storeAdjustOrders/create'
-  await desk.sendCommand('on', { path, reply: { content: { changeData: { dels: [{ id: '1001' }] } } }, merge: true })
-  const page = await openEditor<StockAdjustment>('stockManagament/stockAdjust', { id })
+test('an opened adjustment shows which products have changed', async () => {
+  const reply = { content: { changeData: { dels: [{ id: '1001' }] } } }
+  const page = await openWithReply(reply)
   const [shown] = await Promise.all([answerDialog(ChangedProductsDialog), page.init()])
-  expect(shown).toMatchObject({ changeData: { dels: [{ id: '1001' }] } })
+  expect(shown).toMatchObject(reply.content)
+})
 
-  await desk.sendCommand('on', { path, reply: { content: { taskId: '55' } }, merge: true })
-  const failed = { status: 2000, content: { code: -1, msg: '库存不足' } }
-  await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: failed })
+test('if a server task is still saving an opened adjustment, the user sees its result', async () => {
+  const page = await openWithReply({ content: { taskId: '55' } })
+  const failure = { status: 2000, content: { code: -1, msg: '库存不足' } }
+  await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: failure })
   await page.init()
-  expect(page.serverTask?.id).toBe('55')
-  await vi.waitFor(() => expect(overlay.toast).toBe('库存不足'), 5000)
+  await vi.waitFor(() => expect(overlay.toast).toBe('库存不足'))
 })
 
 test('quantities in boxes are compared with the stock in base units; an unknown stock is no limit', async () => {
