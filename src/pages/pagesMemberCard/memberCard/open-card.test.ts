@@ -99,19 +99,9 @@ describe('issuing a card', () => {
     await office.sendCommand('on', { path: 'getRechargeRule', delay: 50 })
     await Promise.all(['200', '100.5'].map(amount => type(page, '充值金额', amount)))
     expect(page.form.giftAmount).toBe(10.05)
-    // Choosing the same type again keeps the amount, unless there is none.
+    // Choosing the same type again keeps the amount.
     await pickType(page, { id: '701', name: '金卡' })
     expect(page.form).toMatchObject({ amount: '100.5', giftAmount: 10.05 })
-    page.setFields({ amount: '0.00' })
-    await pickType(page, { id: '701', name: '金卡' })
-    expect(page.form.amount).toBe(100)
-    // An amount that is typed while the rule is loading stays.
-    page.setFields({ amount: 0 })
-    const loading = page.loadRechargeRule({ shouldSetMinimumAmount: true })
-    page.setFields({ amount: '100.5' })
-    await loading
-    expect(page.form.amount).toBe('100.5')
-    await page.loadRechargeRule()
 
     for (const [content, told] of [
       [{ hasPayPlan: true, amount: 99 }, '金额小计：199.5'],
@@ -135,6 +125,18 @@ describe('issuing a card', () => {
         ...{ giftAmount: 10.05, giftPoint: 100, payNo: '101', payName: '现金', merchantId: getUserInfo().merchantId },
       },
     ])
+  })
+
+  test('the type of a card sets the minimum amount, unless the user types one while the type is loading', async () => {
+    const page = await openForm()
+    page.setFields({ sn: '77', amount: '0.00' })
+    await pickType(page, { id: '701', name: '金卡' })
+    expect(page.form.amount).toBe(100)
+    page.setFields({ amount: 0 })
+    const loading = page.loadRechargeRule({ shouldSetMinimumAmount: true })
+    page.setFields({ amount: '100.5' })
+    await loading
+    expect(page.form.amount).toBe('100.5')
   })
 
   test('stops generating numbers if the server reports each one as taken', async () => {

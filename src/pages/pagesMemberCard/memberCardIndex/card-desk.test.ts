@@ -538,13 +538,16 @@ describe('switching between cards', () => {
     expect([await press(), overlay.toast]).toEqual([false, '扣减积分不能大于所选门店剩余积分'])
     page.form.increaseOrReduceFlag = true
     expect(await press()).toBe(true)
+  })
 
-    // the points at the previous store arrive late
+  test('the points at the previous store are ignored if they arrive late', async () => {
+    const { page } = await openDialog(await openCard(), '充减积分', deduction)
     await office.sendCommand('on', { path: 'merchantRechargeInit', delay: 50 })
+    page.setFields({ merchantId: '999' })
     const late = page.loadMemberPointsForStore()
     page.setFields({ merchantId: '' })
     await Promise.all([late, page.loadMemberPointsForStore()])
-    expect(page.form.curPoint).toBe(42)
+    expect(page.form.curPoint).toBe(30)
   })
 })
 
