@@ -48,8 +48,10 @@ test('requests fill in the header, and the lines with their total quantities; a 
   const taken = await request('SL_REQUIRE_APPLY', { hasNoDelivery: false })
   await Promise.all([choose(page, '要货单'), answerDialog(SelectDocuments, [taken])])
   expect([overlay.toast, page.form, page.tableData.length]).toEqual([`申请单【${taken.no}】已被处理`, before, 1])
+})
 
-  // a request to another centre isn't delivered from the warehouse of this one
+test('a request to another centre isn’t delivered from the warehouse of the previous one', async () => {
+  const page = await openWithRequests(await request())
   await page.apply({ header: { centreWarehouseId: '1011', centreWarehouseName: '中心仓' } })
   const elsewhere = { ...(await request()), centreId: '102' }
   const choosing = choose(page, '要货单')
@@ -158,11 +160,23 @@ test('if a delivery has no employee in charge, the user can choose one, and must
 })
 
 test.each([
-  ['distributionOrders', 'SL_REQUIRE_APPLY', '要货单', '配送单', '单据审核后不可编辑，确定审核此单据吗?'],
-  ['backDistributionOrders', 'SL_REFUND_APPLY', '退货申请单', '配退单', '审核后单据不可编辑,确定继续吗?'],
+  ['distributionOrders', 'SL_REQUIRE_APPLY', '要货单', '单据审核后不可编辑，确定审核此单据吗?'],
+  ['backDistributionOrders', 'SL_REFUND_APPLY', '退货申请单', '审核后单据不可编辑,确定继续吗?'],
+])('%s: before an approval, the user is asked for confirmation', async (folder, type, label, question) => {
+  const page = await openEditor(`pagesDistribut/${folder}`)
+  await page.init()
+  await Promise.all([choose(page, label), answerDialog(SelectDocuments, [await request(type)])])
+  await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
+  await page.saveOrder(SAVE)
+  expect(await Promise.all([answerQuestion(false), page.saveOrder(APPROVE)])).toEqual([question, undefined])
+})
+
+test.each([
+  ['distributionOrders', 'SL_REQUIRE_APPLY', '要货单', '配送单'],
+  ['backDistributionOrders', 'SL_REFUND_APPLY', '退货申请单', '配退单'],
 ])(
   '%s: asks once if another document, from a colleague or from an earlier save, has already fulfilled a request',
-  async (folder, type, label, title, approvalQuestion) => {
+  async (folder, type, label, title) => {
     const [row, other] = [await request(type), await request(type)]
     const begin = async (...requests: object[]) => {
       const page = await openEditor(`pagesDistribut/${folder}`)
@@ -180,12 +194,11 @@ test.each([
     // further saves of the same document need no question
     await page.saveOrder(SAVE)
     expect([overlay.toast, page.state]).toEqual(['保存成功', SAVED])
-    expect(await Promise.all([answerQuestion(false), page.saveOrder(APPROVE)])).toEqual([approvalQuestion, undefined])
 
-    const unheard = await begin(await request(type))
+    const unanswered = await begin(await request(type))
     await desk.sendCommand('on', { path: 'vouchers/create', method: 'POST', drop: true })
-    await unheard.saveOrder(SAVE)
-    expect(await Promise.all([answerQuestion(false), unheard.saveOrder(SAVE)])).toEqual([
+    await unanswered.saveOrder(SAVE)
+    expect(await Promise.all([answerQuestion(false), unanswered.saveOrder(SAVE)])).toEqual([
       expect.stringContaining(`已有${title}`),
       undefined,
     ])
@@ -251,7 +264,7 @@ test.each([
     { summaryVoucherId: '0', hasPickVoucher: '0' },
     '',
   ],
-])('the first save %s', async (_, open, before, now, fate) => {
+])('the first save %s', async (_, open, before, now, progress) => {
   const row = await request()
   // the server may send ids as numbers
   const page = await open({ ...row, id: Number(row.id), ...before })
@@ -262,12 +275,12 @@ test.each([
     reply: { content: { voucher: now } },
     times: 2,
   })
-  if (fate) {
-    const question = `要货单【${row.no}】${fate}，是否以未保存的内容继续?`
+  if (progress) {
+    const question = `要货单【${row.no}】${progress}，是否以未保存的内容继续?`
     expect(await Promise.all([answerQuestion(false), page.saveOrder(SAVE)])).toEqual([question, undefined])
     expect([page.selectId, page.hasUnsavedChanges]).toEqual(['', true])
   }
-  await Promise.all([fate && answerQuestion(true), page.saveOrder(SAVE)])
+  await Promise.all([progress && answerQuestion(true), page.saveOrder(SAVE)])
   expect(overlay.toast).toBe('保存成功')
 })
 
