@@ -97,7 +97,7 @@ test.each([
   ['directBack', { stockCount: 1, merchantStockCount: 30 }, 'branchRefundNegativeStock', '直退数量不能大于门店'],
 ])(
   '%s: if the stock of the sending side is known, the quantity cannot exceed it, unless the settings allow that',
-  async (folder, stock, negative, refusal) => {
+  async (folder, stock, negative, errorMessage) => {
     const page = await openNewDocument(folder)
     const line = { goodsItemId: '1053', name: '饼干', price: 1, amount: 3, ratio: 12, ...stock }
     const save = async (count: number, more: GoodsLine = {}) => {
@@ -107,7 +107,7 @@ test.each([
       return overlay.toast
     }
     page.settingForm[negative] = false
-    expect(await save(3)).toBe(`请检查商品饼干,${refusal}库存数量`)
+    expect(await save(3)).toBe(`请检查商品饼干,${errorMessage}库存数量`)
     expect(await save(2.5)).toBe('保存成功')
     expect(await save(3, { stockCount: null, merchantStockCount: null })).toBe('保存成功')
     page.settingForm[negative] = true

@@ -59,10 +59,10 @@ test('the price basis and the expiry date come from the supplier; by default, an
 
 test('a new price basis gives all lines the prices that new lines would get; the stock cost is the cost of one base unit', async () => {
   const page = await openNewOrder()
-  const change = async (key: string, sure: boolean) => {
+  const change = async (key: string, isConfirmed: boolean) => {
     const change = choose(page, '订货单价')
     await answerDialog(SelectCustomer, { key, text: '' })
-    const question = await answerQuestion(sure)
+    const question = await answerQuestion(isConfirmed)
     await change
     return question
   }

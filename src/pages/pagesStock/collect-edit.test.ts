@@ -56,45 +56,45 @@ test.each<{ goods: GoodsLine; usual: unknown; mode?: number; price: string }>([
 
 describe('quantity, price and amount of a line', () => {
   const four = { ...bought, count: '4', price: '2.5000', amount: '10.00' }
-  test.each<{ what: string; line?: GoodsLine; typed: TypedValues; gives: GoodsLine }>([
+  test.each<{ what: string; line?: GoodsLine; typed: TypedValues; expectedLine: GoodsLine }>([
     {
       what: 'the price stays although the amount is rounded',
       line: { ...four, price: '1.2345' },
       typed: { count: '3' },
-      gives: { price: '1.2345', amount: '3.70' },
+      expectedLine: { price: '1.2345', amount: '3.70' },
     },
     {
       what: 'decimals stay as typed',
       typed: { count: ['1', '1.', '1.5'] },
-      gives: { count: '1.5', price: '2.5000', amount: '3.75' },
+      expectedLine: { count: '1.5', price: '2.5000', amount: '3.75' },
     },
     {
       what: 'a typed amount changes the price',
       typed: { amount: ['', '2', '20'] },
-      gives: { count: '4', price: '5.0000', amount: '20' },
+      expectedLine: { count: '4', price: '5.0000', amount: '20' },
     },
-    { what: 'an amount of 0 makes the product free', typed: { amount: '0' }, gives: { price: 0, amount: '0' } },
+    { what: 'an amount of 0 makes the product free', typed: { amount: '0' }, expectedLine: { price: 0, amount: '0' } },
     {
       what: 'a missing quantity is calculated from the amount',
       line: { ...four, count: 0 },
       typed: { amount: ['7', '7.', '7.5'] },
-      gives: { count: '3.0000', price: '2.5000' },
+      expectedLine: { count: '3.0000', price: '2.5000' },
     },
     {
       what: 'the old quantity returns if the field is left empty',
       typed: { count: '' },
-      gives: { count: '4', price: '2.5000', amount: '10.00' },
+      expectedLine: { count: '4', price: '2.5000', amount: '10.00' },
     },
     {
       what: 'a typed quantity of 0 keeps the price',
       typed: { count: '0' },
-      gives: { count: '0', price: '2.5000', amount: '0.00' },
+      expectedLine: { count: '0', price: '2.5000', amount: '0.00' },
     },
-  ])('$what', async ({ line = four, typed, gives }) => {
+  ])('$what', async ({ line = four, typed, expectedLine }) => {
     for (const family of ['订货采集', '退货采集'] as const) {
       const page = await createFilledDocument(family, [line])
       await enterLine(page, line, typed)
-      expect(page.tableData).toMatchObject([gives])
+      expect(page.tableData).toMatchObject([expectedLine])
     }
   })
 
@@ -231,7 +231,7 @@ test('choosing a supplier or centre without a price keeps a typed price, but no 
   expect(popup.goodMsg).toMatchObject({ price: 3, amount: '30.00' })
 
   // a typed price or amount also returns after the user has only looked at the price of a distribution centre
-  for (const [field, typed, gives] of [
+  for (const [field, typed, expectedLine] of [
     ['price', '6', { price: '6', amount: '60.00' }],
     ['amount', '60', { price: '6.0000', amount: '60' }],
   ] as const) {
@@ -240,7 +240,7 @@ test('choosing a supplier or centre without a price keeps a typed price, but no 
     await other.type(field, typed)
     for (const value of ['0', '1']) await turn(value)
     await Promise.all([other.choose('供货机构'), answerDialog(SelectSupplier, { supplierName: '金穗' })])
-    expect(other.popup.goodMsg).toMatchObject(gives)
+    expect(other.popup.goodMsg).toMatchObject(expectedLine)
   }
 })
 

@@ -44,55 +44,55 @@ async function createFilledDocument(title: keyof typeof families, lines: GoodsLi
 
 describe('quantity, price and amount of an ordered line', () => {
   const four = { ...biscuits, count: 4, price: 2.5, amount: 10 }
-  test.each<{ what: string; line?: GoodsLine; typed: TypedValues; gives: GoodsLine }>([
+  test.each<{ what: string; line?: GoodsLine; typed: TypedValues; expectedLine: GoodsLine }>([
     {
       what: 'a typed quantity changes the amount',
       typed: { count: '3' },
-      gives: { count: '3', price: '2.5000', amount: '7.50' },
+      expectedLine: { count: '3', price: '2.5000', amount: '7.50' },
     },
     {
       what: 'the price stays although the amount is rounded',
       line: { ...four, price: 1.2345 },
       typed: { count: '3' },
-      gives: { price: '1.2345', amount: '3.70' },
+      expectedLine: { price: '1.2345', amount: '3.70' },
     },
     {
       what: 'a typed price changes the amount',
       typed: { price: '5.005' },
-      gives: { price: '5.0050', amount: '20.02' },
+      expectedLine: { price: '5.0050', amount: '20.02' },
     },
     {
       what: 'a typed amount changes the price',
       typed: { amount: '100' },
-      gives: { price: '25.0000', amount: '100' },
+      expectedLine: { price: '25.0000', amount: '100' },
     },
     {
       what: 'a typed amount stays although the price is rounded',
       line: { ...four, count: 3 },
       typed: { amount: '100' },
-      gives: { price: '33.3333', amount: '100' },
+      expectedLine: { price: '33.3333', amount: '100' },
     },
     {
       what: 'a missing quantity is calculated from the amount',
       line: { ...four, count: 0 },
       typed: { amount: ['1', '11'] },
-      gives: { count: '4.4000', price: 2.5 },
+      expectedLine: { count: '4.4000', price: 2.5 },
     },
     {
       what: 'the old quantity returns if the field is left empty',
       typed: { count: ['7', ''] },
-      gives: { count: 4, price: '2.5000', amount: 10 },
+      expectedLine: { count: 4, price: '2.5000', amount: 10 },
     },
     {
       what: 'a typed quantity of 0 keeps the price',
       typed: { count: '0' },
-      gives: { count: '0', price: 2.5, amount: '0.00' },
+      expectedLine: { count: '0', price: 2.5, amount: '0.00' },
     },
-  ])('$what', async ({ line = four, typed, gives }) => {
+  ])('$what', async ({ line = four, typed, expectedLine }) => {
     for (const title of titles) {
       const page = await createFilledDocument(title, [line])
       await enterLine(page, line, typed)
-      expect(page.tableData).toMatchObject([gives])
+      expect(page.tableData).toMatchObject([expectedLine])
     }
   })
 

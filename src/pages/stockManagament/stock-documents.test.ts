@@ -44,45 +44,45 @@ async function enter(
   return stored ? line : undefined
 }
 
-test.each<{ what: string; family?: string; steps: TypedValues[]; gives: GoodsLine }>([
+test.each<{ what: string; family?: string; steps: TypedValues[]; expectedLine: GoodsLine }>([
   {
     what: 'surplus: both fields for the quantity in base units are calculated',
     steps: [{ count: '3' }],
-    gives: { adjustCount: '36.0000', stockCount: '36.0000', amount: '7.50' },
+    expectedLine: { adjustCount: '36.0000', stockCount: '36.0000', amount: '7.50' },
   },
   {
     what: 'a typed price keeps its decimals',
     steps: [{ count: '3', price: '1.2346' }],
-    gives: { price: '1.2346', amount: '3.70' },
+    expectedLine: { price: '1.2346', amount: '3.70' },
   },
   {
     what: 'the quantity is calculated from typed base units',
     steps: [{ adjustCount: '18' }],
-    gives: { count: '1.5', amount: '3.75' },
+    expectedLine: { count: '1.5', amount: '3.75' },
   },
   {
     what: 'typed base units stay as they are',
     steps: [{ adjustCount: '10' }],
-    gives: { count: '0.8333', stockCount: '10.0000' },
+    expectedLine: { count: '0.8333', stockCount: '10.0000' },
   },
   {
     what: 'typed base units stay if a price is typed after them',
     steps: [{ adjustCount: '10', price: '6' }],
-    gives: { stockCount: '10.0000' },
+    expectedLine: { stockCount: '10.0000' },
   },
   {
     what: 'the old quantity returns if the field is left empty',
     steps: [{ count: '4', price: [] }, { count: '' }],
-    gives: { count: '4', amount: '10.00' },
+    expectedLine: { count: '4', amount: '10.00' },
   },
   {
     what: 'opening stock: the price is calculated from the amount',
     family: 'initializationOrders',
     steps: [{ count: '4', amount: '8' }],
-    gives: { price: '2.0000', totalCount: '48.0000' },
+    expectedLine: { price: '2.0000', totalCount: '48.0000' },
   },
-])('$what', async ({ family = 'overflows', steps, gives }) => {
-  expect(await enter(await editor(family), biscuit, ...steps)).toMatchObject(gives)
+])('$what', async ({ family = 'overflows', steps, expectedLine }) => {
+  expect(await enter(await editor(family), biscuit, ...steps)).toMatchObject(expectedLine)
 })
 
 test('the first key replaces the value of a field that gets the focus, is tapped again or was rejected', async () => {
@@ -153,20 +153,20 @@ test('choosing another organisation clears lines, warehouse and employee, but op
 
 const cold = { hasBatch: true, warehouseBatchOutWay: 'XJXC' }
 const batch = { batchNo: 'P1', batchStockCount: '9', count: '10' }
-test.each<{ what: string; family: string; way: string; more?: VoucherHeader; line: GoodsLine; refusal: string }>([
+test.each<{ what: string; family: string; way: string; more?: VoucherHeader; line: GoodsLine; errorMessage: string }>([
   {
     what: 'no quantity',
     family: 'otherOut',
     way: 'CK',
     line: { count: '0' },
-    refusal: '商品[饼干],出库数量不能小于0',
+    errorMessage: '商品[饼干],出库数量不能小于0',
   },
   {
     what: 'no quantity',
     family: 'receiveOut',
     way: 'CK',
     line: { count: '0' },
-    refusal: '商品[饼干],领用数量不能小于0',
+    errorMessage: '商品[饼干],领用数量不能小于0',
   },
   {
     what: 'no batch, required by the settings',
@@ -174,7 +174,7 @@ test.each<{ what: string; family: string; way: string; more?: VoucherHeader; lin
     way: 'BO',
     more: cold,
     line: { count: '1' },
-    refusal: '商品[饼干],未选择批次号',
+    errorMessage: '商品[饼干],未选择批次号',
   },
   {
     what: 'no batch, required by the warehouse',
@@ -182,7 +182,7 @@ test.each<{ what: string; family: string; way: string; more?: VoucherHeader; lin
     way: 'CK',
     more: { ...cold, warehouseBatchOutWay: 'BO' },
     line: { count: '1' },
-    refusal: '商品[饼干],未选择批次号',
+    errorMessage: '商品[饼干],未选择批次号',
   },
   {
     what: 'no batch, required by the document',
@@ -190,7 +190,7 @@ test.each<{ what: string; family: string; way: string; more?: VoucherHeader; lin
     way: 'XZ',
     more: { ...cold, batchOut: 'BO' },
     line: { count: '1' },
-    refusal: '商品[饼干],未选择批次号',
+    errorMessage: '商品[饼干],未选择批次号',
   },
   {
     what: 'more than the batch contains',
@@ -198,7 +198,7 @@ test.each<{ what: string; family: string; way: string; more?: VoucherHeader; lin
     way: 'BO',
     more: cold,
     line: batch,
-    refusal: '商品[饼干],退出库量不能大于批次库存量',
+    errorMessage: '商品[饼干],退出库量不能大于批次库存量',
   },
   {
     what: 'more than the batch contains, with a shelf life',
@@ -206,7 +206,7 @@ test.each<{ what: string; family: string; way: string; more?: VoucherHeader; lin
     way: 'BO',
     more: cold,
     line: { ...batch, qualityPeriod: 5 },
-    refusal: '商品[饼干],报损货量不能大于批次库存量',
+    errorMessage: '商品[饼干],报损货量不能大于批次库存量',
   },
   {
     what: 'more than the batch contains, with a shelf life',
@@ -214,15 +214,22 @@ test.each<{ what: string; family: string; way: string; more?: VoucherHeader; lin
     way: 'BO',
     more: cold,
     line: { ...batch, qualityPeriod: 5 },
-    refusal: '商品[饼干],领用量不能大于批次库存量',
+    errorMessage: '商品[饼干],领用量不能大于批次库存量',
   },
-])('a save fails because of a line: $what ($family)', async ({ family, way: settingBatchOut, more, line, refusal }) => {
-  const page = await editor(family)
-  await page.init()
-  await page.apply({ settings: { settingBatchOut }, header: { ...header, ...more }, lines: [{ ...biscuit, ...line }] })
-  await page.saveOrder(SAVE)
-  expect([overlay.toast, page.selectId]).toEqual([refusal, ''])
-})
+])(
+  'a save fails because of a line: $what ($family)',
+  async ({ family, way: settingBatchOut, more, line, errorMessage }) => {
+    const page = await editor(family)
+    await page.init()
+    await page.apply({
+      settings: { settingBatchOut },
+      header: { ...header, ...more },
+      lines: [{ ...biscuit, ...line }],
+    })
+    await page.saveOrder(SAVE)
+    expect([overlay.toast, page.selectId]).toEqual([errorMessage, ''])
+  },
+)
 
 test("a document that follows its warehouse is saved with the warehouse's batch method", async () => {
   const page = await editor('breakageOut')

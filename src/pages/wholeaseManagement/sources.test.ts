@@ -110,9 +110,9 @@ test('a sale takes over the lines, agreed prices, customer and warehouse of its 
 test('choosing another customer removes the orders, after a question with the name of the customer', async () => {
   const page = await open('salesOrder')
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
-  const other = async (sure: boolean) => {
+  const other = async (isConfirmed: boolean) => {
     const { picked } = await choose(page, '大客户', SelectClientele, { id: '5001', no: 'K0001', name: '人民路饭店' })
-    expect(await answerQuestion(sure)).toBe('切换大客户为【人民路饭店】会清空所选择的单据，是否确认切换？')
+    expect(await answerQuestion(isConfirmed)).toBe('切换大客户为【人民路饭店】会清空所选择的单据，是否确认切换？')
     await picked
     return [page.form.customerId, page.form.purchaseVoucherIds?.length, page.tableData[0]?.purchaseCount]
   }
@@ -140,13 +140,13 @@ test('orders that can’t be loaded change nothing, and removing the chosen orde
   expect([overlay.toast, page.form.customerId, page.tableData]).toEqual(['稍后再试', undefined, []])
   await desk.sendCommand('on', { path: 'getPurchaseDetailByIds', reply: { status: 200 }, merge: true })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
-  for (const [sure, left] of [
+  for (const [isConfirmed, left] of [
     [false, 2],
     [true, 0],
   ] as const) {
     const { picked } = await choose(page, '订货单', SelectDocuments, [])
     const numbers = orders.map(({ no }) => no).join('、')
-    expect(await answerQuestion(sure)).toBe(`将解除与订货单【${numbers}】的关联，商品明细会保留，是否继续?`)
+    expect(await answerQuestion(isConfirmed)).toBe(`将解除与订货单【${numbers}】的关联，商品明细会保留，是否继续?`)
     await picked
     expect([page.form.purchaseVoucherIds?.length, page.tableData.length]).toEqual([left, 2])
   }
@@ -228,10 +228,10 @@ test('products can be returned to another warehouse, at the prices of their sale
   await (await choose(page, '销售单', SelectDocuments, [sale])).picked
   const cold = { id: '1123', name: '冷藏仓', hasBatch: true, batchOutWay: { key: 'BO' } }
   // the user first declines, because they have tapped the wrong warehouse
-  for (const sure of [false, true]) {
+  for (const isConfirmed of [false, true]) {
     expect([page.form.warehouseId, page.tableData[0]?.batchNo]).toEqual(['1113', 'P1'])
     const { picked } = await choose(page, '收货仓库', SelectWarehouse, cold)
-    expect(await answerQuestion(sure)).toBe('切换仓库会清除已选择的批次，是否确认切换？')
+    expect(await answerQuestion(isConfirmed)).toBe('切换仓库会清除已选择的批次，是否确认切换？')
     await picked
   }
   expect(page.form).toMatchObject({ warehouseId: '1123', saleVoucherId: sale.id })
@@ -293,10 +293,10 @@ test('an order uses the customer’s prices from the catalogue, and updates them
   expect(page.tableData).toMatchObject([{ price: '8.3333', amount: 100 }])
 
   // a typed price is only replaced after a question
-  for (const sure of [false, true]) {
+  for (const isConfirmed of [false, true]) {
     expect(page.tableData).toMatchObject([{ price: '8.3333', amount: 100 }])
     const { picked } = await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })
-    expect(await answerQuestion(sure)).toBe('切换大客户为【建设路饭店】会重新计算商品价格，是否确认切换？')
+    expect(await answerQuestion(isConfirmed)).toBe('切换大客户为【建设路饭店】会重新计算商品价格，是否确认切换？')
     await picked
   }
   expect(page.tableData).toMatchObject([{ referPrice: 8.7, price: 8.27, discount: 95.06, amount: 99.24 }])

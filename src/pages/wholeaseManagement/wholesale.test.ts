@@ -121,8 +121,8 @@ describe('the price from a price plan', () => {
       { price: 0.044 },
     ],
     ['above the last tier', steps, { count: '100' }, { referPrice: 7, price: 6.65 }],
-  ])('%s', (_, plan, line, gives) => {
-    expect(calculatePlanPricesForLine(plan, { ...goods, ...line })).toMatchObject(gives)
+  ])('%s', (_, plan, line, expected) => {
+    expect(calculatePlanPricesForLine(plan, { ...goods, ...line })).toMatchObject(expected)
   })
 
   test('each kind of price and deduction rate has its own field in the product', () => {
@@ -165,113 +165,113 @@ async function createFilledSale(lines: readonly GoodsLine[] = [], more: object =
 describe('what the user types in a line popup', () => {
   const four = { ...goods, count: 4, referPrice: 10, discount: 90, price: 9, amount: 36 }
   const none = { ...four, count: 0, amount: 0 }
-  test.each<{ what: string; line?: GoodsLine; typed: object; gives: GoodsLine }>([
+  test.each<{ what: string; line?: GoodsLine; typed: object; expected: GoodsLine }>([
     {
       what: 'focusing fields without typing changes nothing',
       line: { ...four, price: 8.99995 },
       typed: { discount: [], amount: [] },
-      gives: { price: 8.99995, amount: 36 },
+      expected: { price: 8.99995, amount: 36 },
     },
     {
       what: 'a cleared quantity gets its old value back',
       line: { ...four, amount: 35.99 },
       typed: { count: ['7', ''] },
-      gives: { count: 4, amount: 35.99 },
+      expected: { count: 4, amount: 35.99 },
     },
     {
       what: 'typing the same quantity in another format keeps the amount',
       line: { ...four, count: '4.00', amount: 35.99 },
       typed: { count: ['7', '4'] },
-      gives: { count: '4', amount: 35.99 },
+      expected: { count: '4', amount: 35.99 },
     },
     {
       what: 'typing the same quantity calculates a missing amount',
       line: { ...four, amount: undefined },
       typed: { count: '4' },
-      gives: { count: '4', amount: 36 },
+      expected: { count: '4', amount: 36 },
     },
     {
       what: 'a quantity changes the amount',
       typed: { count: ['1', '12'] },
-      gives: { count: '12', price: 9, amount: 108 },
+      expected: { count: '12', price: 9, amount: 108 },
     },
     {
       what: 'a free quantity keeps the amount',
       line: { ...four, amount: 35.99 },
       typed: { giftCount: '2' },
-      gives: { giftCount: '2', amount: 35.99 },
+      expected: { giftCount: '2', amount: 35.99 },
     },
     {
       what: 'a typed amount stays when a free quantity and then the quantity are typed',
       typed: { amount: '30', giftCount: '1', count: '6' },
-      gives: { price: '5.0000', amount: 30 },
+      expected: { price: '5.0000', amount: 30 },
     },
     {
       what: 'a price replaces the discount that was typed before it',
       typed: { discount: '50', price: '8' },
-      gives: { price: '8', discount: 80, amount: 32 },
+      expected: { price: '8', discount: 80, amount: 32 },
     },
     {
       what: 'a discount changes price and amount',
       typed: { discount: ['3', '33.335'] },
-      gives: { discount: '33.335', price: 3.3335, amount: 13.33 },
+      expected: { discount: '33.335', price: 3.3335, amount: 13.33 },
     },
     {
       what: 'a discount of 0 makes the product free',
       typed: { discount: '0' },
-      gives: { discount: '0', price: 0, amount: 0 },
+      expected: { discount: '0', price: 0, amount: 0 },
     },
     {
       what: 'a typed price isn’t recalculated from the rounded discount',
       line: { ...four, referPrice: 3 },
       typed: { price: '1' },
-      gives: { price: '1', discount: 33.33, amount: 4 },
+      expected: { price: '1', discount: 33.33, amount: 4 },
     },
     {
       what: 'an amount changes the price',
       typed: { amount: ['2', '25'] },
-      gives: { count: 4, price: '6.2500', amount: 25, discount: 62.5 },
+      expected: { count: 4, price: '6.2500', amount: 25, discount: 62.5 },
     },
     {
       what: 'an amount sets a missing quantity',
       line: none,
       typed: { amount: ['2', '2.', '2.2', '2.25'] },
-      gives: { count: 0.25, price: 9, amount: 2.25 },
+      expected: { count: 0.25, price: 9, amount: 2.25 },
     },
     {
       what: 'another amount calculates the missing quantity again',
       line: none,
       typed: [{ amount: '2' }, { amount: ['2', '27'] }],
-      gives: { count: 3, price: 9, amount: 27 },
+      expected: { count: 3, price: 9, amount: 27 },
     },
     {
       what: 'a price that is typed after the amount sets the quantity, too',
       line: { ...none, price: 0 },
       typed: { amount: '60', price: ['0', '5'] },
-      gives: { count: 12, price: '5', amount: 60 },
+      expected: { count: 12, price: '5', amount: 60 },
     },
     {
       what: 'an amount also replaces a typed quantity of 0',
       typed: [{ count: '0' }, { amount: '18' }, { amount: '27' }],
-      gives: { count: 3, price: 9, amount: 27 },
+      expected: { count: 3, price: 9, amount: 27 },
     },
     {
       what: 'another price calculates the missing quantity again',
       line: none,
       typed: { amount: '36', price: '5' },
-      gives: { count: 7.2, price: '5', amount: 36 },
+      expected: { count: 7.2, price: '5', amount: 36 },
     },
     {
       what: 'an amount without quantity and price sets neither',
       line: { ...none, price: 0 },
       typed: { amount: '5' },
-      gives: { count: 0, price: 0, amount: 5 },
+      expected: { count: 0, price: 0, amount: 5 },
     },
-    { what: 'a deduction rate keeps the amount', typed: { pointVal: '5' }, gives: { amount: 36 } },
-  ])('$what', async ({ line = four, typed, gives }) => {
+    { what: 'a deduction rate keeps the amount', typed: { pointVal: '5' }, expected: { amount: 36 } },
+  ])('$what', async ({ line = four, typed, expected }) => {
     const page = await createFilledSale([line])
     await enterLine(page, line, ...[typed].flat())
-    expect(page.tableData).toMatchObject([gives])
+    expect(page.tableData).toMatchObject([expected])
   })
 
   test('if wholesale prices are hidden, the discount is hidden, too, because it would reveal them', async () => {

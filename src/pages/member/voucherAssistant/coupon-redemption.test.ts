@@ -157,11 +157,11 @@ test('after a redemption, shows its outcome and the current state of the coupon'
 test.each([
   ['660004', '此优惠券已失效，不能被核销！'],
   ['660005', '此优惠券已作废或禁用，不能被核销！'],
-])('rejects the coupon %s without requesting a one-time code', async (no, refusal) => {
+])('rejects the coupon %s without requesting a one-time code', async (no, errorMessage) => {
   const page = openCouponScreen()
   await page.lookUpCoupon(no)
   await page.redeemCoupon()
-  expect([page.canRedeem, overlay.toast]).toEqual([false, refusal])
+  expect([page.canRedeem, overlay.toast]).toEqual([false, errorMessage])
   expect(await desk.getRequests('getDynamicCode')).toEqual([])
 })
 

@@ -36,9 +36,9 @@ describe('recharge rule', () => {
     [0, 500, 500.01, '充值金额不能大于最高充值金额', '注：本卡最高充值金额为：[ 500.00 ]'],
     [0, 0, 1e6, undefined, undefined],
     [0, 0, -0.01, '支付金额不足', undefined],
-  ])('limits %d and %d: the error for an amount of %d is %s', (minAmount, maxAmount, amount, refusal, note) => {
+  ])('limits %d and %d: the error for an amount of %d is %s', (minAmount, maxAmount, amount, errorMessage, note) => {
     const bounds = { minAmount, maxAmount }
-    expect(findRechargeAmountError(amount, bounds)).toBe(refusal)
+    expect(findRechargeAmountError(amount, bounds)).toBe(errorMessage)
     expect(getAmountLimitNotes(bounds)[0]?.replace(/\u00a0/g, ' ')).toBe(note)
   })
 })

@@ -126,7 +126,7 @@ describe('requests', () => {
       'checkout',
       { password: '123456', deposit: '4', amount: '5', payAmount: '6', remark: '搬家', merchantId: '101' },
     ],
-  ])('%s with %o', async (entry, values, path, body, card) => {
+  ])('%s sends what the user has entered: %o', async (entry, values, path, body, card) => {
     const desk = await openCard(card)
     const { press } = await openDialog(desk, entry, values)
     expect(await press(), overlay.toast).toBe(true)
@@ -298,9 +298,9 @@ describe('nothing is booked twice', () => {
     expect(await again).toBe(false)
     expect(await countRecharges()).toBe(1)
 
-    const sure = press()
+    const pressedAgain = press()
     await answerQuestion(true)
-    expect(await sure).toBe(true)
+    expect(await pressedAgain).toBe(true)
     expect(await countRecharges()).toBe(2)
   })
 

@@ -35,56 +35,56 @@ async function createFilledDocument(lines: readonly GoodsLine[] = []) {
 }
 
 describe('one quantity with two prices', () => {
-  test.each<{ what: string; line?: GoodsLine; typed: TypedValues; gives: GoodsLine }>([
+  test.each<{ what: string; line?: GoodsLine; typed: TypedValues; expectedLine: GoodsLine }>([
     {
       what: 'the quantity changes both amounts',
       typed: { count: '4' },
-      gives: { totalCount: '48.0000', outAmount: '10.00', inAmount: '8.00' },
+      expectedLine: { totalCount: '48.0000', outAmount: '10.00', inAmount: '8.00' },
     },
     {
       what: 'a typed price only changes the amount of its side',
       line: { ...three, outAmount: 7.51 },
       typed: { inPrice: '1.005' },
-      gives: { outPrice: 2.5, outAmount: 7.51, inAmount: '3.02' },
+      expectedLine: { outPrice: 2.5, outAmount: 7.51, inAmount: '3.02' },
     },
     {
       what: 'a typed amount only changes the price of its side',
       typed: { outAmount: '10' },
-      gives: { outPrice: '3.3333', outAmount: '10', inPrice: 2, inAmount: 6 },
+      expectedLine: { outPrice: '3.3333', outAmount: '10', inPrice: 2, inAmount: 6 },
     },
     {
       what: 'the cost of the batch stays',
       line: { ...three, price: 1.8, amount: 7.5 },
       typed: { count: '4' },
-      gives: { price: 1.8 },
+      expectedLine: { price: 1.8 },
     },
     {
       what: 'a price with more than two decimals stays',
       line: { ...three, outPrice: 1.2345, outAmount: 3.7 },
       typed: { outAmount: [] },
-      gives: { outPrice: 1.2345, outAmount: 3.7 },
+      expectedLine: { outPrice: 1.2345, outAmount: 3.7 },
     },
     {
       what: 'missing amounts are calculated',
       line: { ...biscuits, count: 3, outPrice: 2.5, inPrice: 2 },
       typed: {},
-      gives: { outAmount: '7.50', inAmount: '6.00' },
+      expectedLine: { outAmount: '7.50', inAmount: '6.00' },
     },
     {
       what: 'the old price returns if the field is left empty',
       typed: { outPrice: '' },
-      gives: { outPrice: 2.5, outAmount: 7.5 },
+      expectedLine: { outPrice: 2.5, outAmount: 7.5 },
     },
     {
       what: 'a price of 0 stays',
       line: { ...three, inPrice: 0, inAmount: 0 },
       typed: { count: '2' },
-      gives: { inPrice: 0, inAmount: '0.00' },
+      expectedLine: { inPrice: 0, inAmount: '0.00' },
     },
-  ])('$what', async ({ line = three, typed, gives }) => {
+  ])('$what', async ({ line = three, typed, expectedLine }) => {
     const page = await createFilledDocument([line])
     await enterLine(page, line, typed)
-    expect(page.tableData).toMatchObject([gives])
+    expect(page.tableData).toMatchObject([expectedLine])
   })
 
   test('a typed amount stays if a price of the other side is typed', async () => {

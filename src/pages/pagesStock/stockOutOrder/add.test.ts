@@ -42,22 +42,26 @@ const saveBody = async () =>
 
 describe('quantity, price and amount of a returned line', () => {
   const five = { ...biscuit, count: 5, price: 2, amount: 10 }
-  test.each<{ what: string; typed: TypedValues; gives: GoodsLine }>([
+  test.each<{ what: string; typed: TypedValues; expectedLine: GoodsLine }>([
     {
       what: 'the old quantity returns if the field is left empty',
       typed: { count: ['3', ''], price: [] },
-      gives: { count: 5, price: '2.0000', amount: 10 },
+      expectedLine: { count: 5, price: '2.0000', amount: 10 },
     },
     {
       what: 'a typed price stays although the amount is rounded',
       typed: { price: '1.3333' },
-      gives: { price: '1.3333', amount: '6.67' },
+      expectedLine: { price: '1.3333', amount: '6.67' },
     },
-    { what: 'a typed amount changes the price', typed: { amount: '7' }, gives: { price: '1.4000', amount: '7' } },
-  ])('$what', async ({ typed, gives }) => {
+    {
+      what: 'a typed amount changes the price',
+      typed: { amount: '7' },
+      expectedLine: { price: '1.4000', amount: '7' },
+    },
+  ])('$what', async ({ typed, expectedLine }) => {
     const page = await createFilledDocument([five])
     await enterLine(page, five, typed)
-    expect(page.tableData).toMatchObject([gives])
+    expect(page.tableData).toMatchObject([expectedLine])
   })
 
   test.each([
@@ -192,11 +196,11 @@ describe('from a receipt', () => {
       await Promise.all([choose(page, '供应商'), answerDialog(SelectSupplier, { ...row, id: 2005 })])
       expect([page.tableData.length, page.form.storeInVoucherId]).toEqual([1, expect.stringMatching(/./)])
       const { storeInVoucherNo } = page.form
-      for (const sure of [false, true]) {
+      for (const isConfirmed of [false, true]) {
         expect(page.form).toMatchObject({ supplierId: '2005', storeInVoucherNo })
         const picked = choose(page, '供应商')
         await answerDialog(SelectSupplier, row)
-        expect(await answerQuestion(sure)).toBe(
+        expect(await answerQuestion(isConfirmed)).toBe(
           storeoutLockSupplierGoods
             ? '切换供应商会清空单据明细，是否确认切换？'
             : `将解除与入库单【${storeInVoucherNo}】的关联，商品明细会保留，是否继续?`,
@@ -215,29 +219,29 @@ describe('from a receipt', () => {
   )
 })
 
-test.each<{ what: string; batch?: GoodsLine; batchOut?: string; refusal?: string }>([
-  { what: 'no batch', refusal: '商品[饼干],未选择批次号' },
+test.each<{ what: string; batch?: GoodsLine; batchOut?: string; errorMessage?: string }>([
+  { what: 'no batch', errorMessage: '商品[饼干],未选择批次号' },
   {
     what: 'more than the batch contains',
     batch: { batchNo: 'P1', batchStockCount: '9' },
-    refusal: '商品[饼干],退货数量不能大于批次库存量',
+    errorMessage: '商品[饼干],退货数量不能大于批次库存量',
   },
   {
     what: 'an empty batch',
     batch: { batchNo: 'P1', batchStockCount: 0 },
-    refusal: '商品[饼干],退货数量不能大于批次库存量',
+    errorMessage: '商品[饼干],退货数量不能大于批次库存量',
   },
   { what: 'a batch of unknown stock', batch: { batchNo: 'P1' } },
   { what: 'the warehouse chooses the batch', batchOut: 'CK' },
-])('a return from a warehouse with batches: $what', async ({ batch, batchOut = 'BO', refusal }) => {
+])('a return from a warehouse with batches: $what', async ({ batch, batchOut = 'BO', errorMessage }) => {
   const page = await createFilledDocument(
     [{ ...biscuit, count: '10', price: 2, ...batch }],
     {},
     { ...coldStore, batchOut },
   )
   await page.saveOrder(SAVE)
-  expect(overlay.toast).toBe(refusal ?? '保存成功')
-  if (!refusal) expect((await saveBody()).voucher).toMatchObject({ batchOutWay: batchOut, platform: 'XCX' })
+  expect(overlay.toast).toBe(errorMessage ?? '保存成功')
+  if (!errorMessage) expect((await saveBody()).voucher).toMatchObject({ batchOutWay: batchOut, platform: 'XCX' })
 })
 
 test('lines with a quantity of 0 need no batch and are removed by a save after a question', async () => {

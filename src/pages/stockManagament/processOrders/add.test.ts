@@ -38,40 +38,40 @@ async function openPopup(page: ProductProcessing, item: GoodsLine, index = 0): P
   return popup
 }
 
-test.each<{ what: string; line: GoodsLine; count?: string[]; gives: GoodsLine }>([
+test.each<{ what: string; line: GoodsLine; count?: string[]; expectedLine: GoodsLine }>([
   {
     what: 'the price is calculated from a stored amount',
     line: { count: '5', price: '3.9', amount: 20 },
-    gives: { price: '4.0000' },
+    expectedLine: { price: '4.0000' },
   },
   {
     what: 'a missing price is calculated from a stored amount',
     line: { count: '4', amount: 20, stockCost: 0 },
     count: ['5'],
-    gives: { count: '5', price: '5.0000' },
+    expectedLine: { count: '5', price: '5.0000' },
   },
   {
     what: 'a new quantity keeps the price',
     line: { count: '4', price: '5', amount: 20 },
     count: ['8'],
-    gives: { price: '5.0000', amount: '40.00' },
+    expectedLine: { price: '5.0000', amount: '40.00' },
   },
   {
     what: 'the price is not rounded to cents',
     line: { stockCost: 0.0123 },
     count: ['1'],
-    gives: { price: '0.0123', amount: '0.01' },
+    expectedLine: { price: '0.0123', amount: '0.01' },
   },
   {
     what: 'the old quantity returns if the field is left empty',
     line: { count: '4', price: '5' },
     count: ['', ''],
-    gives: { count: '4', price: '5.0000' },
+    expectedLine: { count: '4', price: '5.0000' },
   },
-])('$what', async ({ line, count = [], gives }) => {
+])('$what', async ({ line, count = [], expectedLine }) => {
   const page = await createFilledDocument([{ ...biscuit, ...line }])
   await enterLine(page, page.tableData[0]!, { count })
-  expect(page.tableData).toMatchObject([gives])
+  expect(page.tableData).toMatchObject([expectedLine])
 })
 
 test('a scanned material without a warehouse is taken from the warehouse of the finished product', async () => {

@@ -108,13 +108,13 @@ test('the organisations of a saved customer are preselected in the picker', asyn
 test('after a lost response, the user can save again without a question about their own changes', async () => {
   const page = await open('5003')
   // a save for all organisations deletes the chosen ones, so the user is asked
-  for (const sure of [false, true]) {
+  for (const isConfirmed of [false, true]) {
     expect(page.hasAll).toBe(false)
     await Promise.all([
       page.setHasAllOrganisations(true),
-      expect(answerQuestion(sure)).resolves.toBe('已选择的1个机构将改为所有机构，是否继续?'),
+      expect(answerQuestion(isConfirmed)).resolves.toBe('已选择的1个机构将改为所有机构，是否继续?'),
     ])
-    expect([page.hasAll, page.hasUnsavedChanges]).toEqual([sure, sure])
+    expect([page.hasAll, page.hasUnsavedChanges]).toEqual([isConfirmed, isConfirmed])
   }
   // tapping 所有机构 again needs no question
   await page.setHasAllOrganisations(true)

@@ -176,13 +176,13 @@ test('documents that a colleague has settled are removed with a message; the oth
   await enterLine(page, lineOf(page, stays), { currentAmount: '40' })
   const { name } = lineOf(page, gone)
   await settleAsColleague({ [gone]: 100 })
-  const refusal = { status: 5000, success: false, message: '未付金额不足' }
+  const rejection = { status: 5000, success: false, message: '未付金额不足' }
   const refused = async () => {
-    await desk.sendCommand('on', { path: 'settleOrders/create', reply: refusal })
+    await desk.sendCommand('on', { path: 'settleOrders/create', reply: rejection })
     await page.saveOrder(SAVE)
   }
   // if the new search fails, the line stays
-  await desk.sendCommand('on', { path: 'queryNoSettleOrders', reply: refusal })
+  await desk.sendCommand('on', { path: 'queryNoSettleOrders', reply: rejection })
   await refused()
   expect(lineOf(page, gone).currentAmount).toBe(100)
 
