@@ -145,6 +145,8 @@ test('the sale shows the charged price and amount of each line, not the original
     { left: '4.0000', middle: '0.0000', right: '0.00' },
   ])
   expect(page.totals.map(({ text }) => text)).toEqual(['8.0000', '9.99'])
+  // a new sale isn't approved yet
+  expect(page.stateLabel.text).toBe('')
   expect(page.tableData[1]).toMatchObject({ name: '饼干', no: '7' })
 
   // the ordered lines don't depend on the warehouse
