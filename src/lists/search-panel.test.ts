@@ -126,6 +126,8 @@ test('a custom date range begins with the preset that was chosen before, and eac
   for (const [day, title, answer] of [
     [end, '结束日期', '2027-01-31'],
     [start, '开始日期', '2026-12-01'],
+    // closing the calendar keeps the day
+    ['2026-12-01', '开始日期', undefined],
   ] as const) {
     await tap(day)
     expect(dialogs[0]).toMatchObject({ component: SelectDate, props: { title, value: day } })

@@ -33,8 +33,11 @@ test('saving a product keeps the price and the stores that documents have change
     reply: { content: { formData: { vipPrice: 4.9 }, optionData: { groupIds: [] } } },
   })
   page.setFields({ spare4: '新备注' })
+  // the barcodes are edited outside of the form
+  page.codeList = [...page.codeList, '6901234567892']
+  const code = page.codeList.join()
   await page.saveGoods()
-  expect([overlay.toast, await read()]).toMatchObject(['保存成功', { vipPrice: 4.9, spare4: '新备注' }])
+  expect([overlay.toast, await read()]).toMatchObject(['保存成功', { vipPrice: 4.9, spare4: '新备注', code }])
   expect((await desk.getRequests(address)).find(({ method }) => method === 'PUT')?.body.groupList).toEqual([])
 })
 

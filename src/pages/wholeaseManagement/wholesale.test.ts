@@ -309,6 +309,8 @@ describe('a sale', () => {
     await vi.waitUntil(() => overlay.spinners.length > 0, { interval: 1 })
     void page.scanGoods('100003')
     await waitForDialog(ControlGood)
+    // give the code the time to be looked up too early
+    await new Promise(resolve => setTimeout(resolve, 20))
     expect(await desk.getRequests('selectGoods')).toHaveLength(0)
     expect((await opened()).goodsItemId).toBe('1060')
     // a new line gets the general price of the plan, and then the price of the tier for the typed quantity
@@ -370,6 +372,11 @@ describe('a sale', () => {
     expect(page.state).toBe(SAVED)
     await enterLine(page, page.tableData.at(-1)!, { count: '15' })
     expect(page.tableData.at(-1)).toMatchObject({ referPrice: many, price: many })
+    // a price that is typed for the other customer is theirs, even if the quantity stays
+    await choose('5004')
+    await enterLine(page, page.tableData.at(-1)!, { price: '5' })
+    await enterLine(page, page.tableData.at(-1)!, { count: '16' })
+    expect(page.tableData.at(-1)).toMatchObject({ price: '5', count: '16' })
   })
 
   test.each([

@@ -31,7 +31,7 @@ test.each<[string, TierValues, string[]]>([
   ['a level with a price of 0', { ladderPrice2: '0.00' }, ['阶梯价格2不能为0', '阶梯价格3要小于阶梯价格2']],
   ['a level without a price', { ladderPrice2: '' }, ['阶梯价格2不能为0', '阶梯价格3要小于阶梯价格2']],
   ['equal rates', { ladderPoint1: 10, ladderPoint3: '10.0' }, ['阶梯扣率1与阶梯扣率3的值不能相同']],
-  ['a wrong level that is switched off', { ladderCount2: '5', hasLadder2: false }, []],
+  ['a wrong level that is switched off', { ladderCount2: '30', hasLadder2: false }, []],
 ])('validation errors of quantity tiers: %s', (_, values, texts) => {
   const slips = findTierErrors({ ...rising, ...falling, ...on, ...values }, [1, 2, 3], 'LADDER')
   expect(slips.map(({ message }) => message)).toEqual(texts)

@@ -872,6 +872,7 @@ test('collections: prices are changed by tier, own prices by product, and delete
     storeProducts: (details: GoodsLine[]) => void
     group: LadderGroup
   }
+  for (const goods of group.details!) expect(goods).toMatchObject({ oldLadderPrice1: goods.ladderPrice1 })
   storeProducts(group.details!.map(goods => ({ ...goods, ladderPrice1: '7' })))
   expect((other.tableData[0] as LadderGroup).details?.[2]?.ladderPrice1).toBe('7')
   // In a read-only document, the products can still be viewed, for example before an approval.

@@ -272,6 +272,13 @@ test('a copy leaves a schedule that has ended, and is only for all stores if the
       false,
     ])
   }
+
+  storage.setJson('info', { ...getUserInfo(), orgRange: 2 })
+  const reply = { content: { formData: { orgRange: 2 } } }
+  await desk.sendCommand('on', { path: `${PROMOTIONS}/create`, merge: true, reply })
+  const formData = { hasAllMerchant: true }
+  await desk.sendCommand('on', { path: `${biscuits}/update`, merge: true, reply: { content: { formData } } })
+  expect((await openPromotion('PZJZK', { id: biscuits, copy: 'true' })).form).toMatchObject({ hasAllMerchant: true })
 })
 
 test.each([

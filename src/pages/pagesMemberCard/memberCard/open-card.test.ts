@@ -183,7 +183,7 @@ describe('issuing a card', () => {
     expect(page.form.sn).toBe('')
   })
 
-  test('another card type resets the amount, even if the card has no number yet or its rule cannot be loaded', async () => {
+  test('another card type resets the amount, even if the card has no number yet or its rule cannot be loaded; a new number keeps it', async () => {
     const page = await openForm({ memberGenNo: 'PHONE' })
     await type(page, '手机号', NEW_PHONE)
     await pick(page, '卡号')
@@ -195,6 +195,8 @@ describe('issuing a card', () => {
     await pick(page, '卡号')
     expect(page.form).toMatchObject({ sn: '13700000002', amount: 0 })
     await type(page, '充值金额', '3000')
+    await pick(page, '卡号')
+    expect(page.form.amount).toBe('3000')
     await office.sendCommand('on', { path: 'getRechargeRule', refuse: true })
     await pickType(page, { id: '704', name: '终身卡' })
     expect(page.form.amount).toBe(0)
