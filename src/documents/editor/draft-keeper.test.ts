@@ -594,6 +594,15 @@ test('if a document doesn’t load at first, its draft is restored after a succe
   expect([again.loading, overlay.toast]).toEqual(['failed', '系统繁忙'])
   await again.init()
   await vi.waitFor(() => expect([again.tableData.length, again.readonly]).toEqual([2, false]))
+  endSession()
+
+  // without a connection, the draft isn't shown as that of a document that no longer exists
+  await desk.sendCommand('on', { path: '/update', refuse: true })
+  const offline = await resume(await drafts(1))
+  await nextTick()
+  expect([offline.loading, dialogs]).toEqual(['failed', []])
+  await offline.init()
+  await vi.waitFor(() => expect([offline.tableData.length, offline.readonly]).toEqual([2, false]))
 })
 
 test('no receipt can be printed for a draft whose changes are not part of the approved sale', async () => {

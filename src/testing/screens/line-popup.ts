@@ -7,6 +7,8 @@ import { addHiddenPrices, findDifferences, isNotZero, type ScreenTable } from '.
 export const exampleLine: GoodsLine = {
   ...exampleValues,
   ...{ id: '5', goodsId: '1001', goodsItemId: '1041', ratio: EXAMPLE_RATIO, qualityPeriod: 30 },
+  // from the supplier, because users can't change the prices of a distribution centre
+  goodsDeliveryMode: 2,
 }
 export const emptyLine: GoodsLine = { goodsId: '1001', goodsItemId: '1041' }
 
@@ -16,12 +18,16 @@ export const specialProducts: Readonly<Record<string, GoodsLine>> = {
   'a product that is weighed': { hasWeigh: 1, unit: 'kg', purchaseUnit: '斤' },
   'a product of a joint-venture supplier': { sellWay: 'JOINT_VENTURE', smallGoodsId: '0' },
   'a product from the distribution centre': { deliveryMode: 3, goodsDeliveryMode: 1 },
-  'a product from the supplier': { deliveryMode: 3, goodsDeliveryMode: 2 },
   'a piece with its own barcode': { customBar: 1, total: 25 },
 }
 
 /** The settings that decide which numbers the user can change, such as `purchaseOrderUpdatePrice`. */
-const settingNames = Object.keys(exampleValues).filter(name => /update(Price|Amount|ConfirmCount)$/i.test(name))
+const settingNames = new Set([
+  ...Object.keys(exampleValues).filter(name => /update(Price|Amount|ConfirmCount)$/i.test(name)),
+  // the code composes these names, so `exampleValues` may lack them
+  ...['purchaseCollectUpdatePrice', 'purchaseCollectUpdateAmount'],
+  ...['refundCollectUpdatePrice', 'refundCollectUpdateAmount'],
+])
 
 /** The editor or task that the line belongs to. */
 interface PopupOwner {
@@ -39,11 +45,12 @@ export function describeLinePopup(table: ScreenTable, page: PopupOwner, line: Go
   const settings = page.settingForm
   for (const name of settingNames) {
     for (const value of [true, false]) {
-      page.settingForm = { ...settings, [name]: value }
+      // receipts ignore the settings for price and amount without `improveNormalEnable`
+      page.settingForm = { ...settings, improveNormalEnable: true, [name]: value }
       table.addDifferences(`popup with ${name} ${value}`, getPopupTexts(popup), texts)
     }
   }
-  const allSettings = Object.fromEntries(settingNames.map(name => [name, true]))
+  const allSettings = Object.fromEntries([...settingNames].map(name => [name, true]))
   page.settingForm = { ...settings, ...allSettings }
   table.addDifferences('popup with all these settings', getPopupTexts(popup), texts)
   page.settingForm = settings
