@@ -98,7 +98,8 @@ const flexGap: CssPlugin = {
 
 export default defineConfig({
   base: './',
-  plugins: [vue(), iconPictures(), addMissingLicenses(), standInServer()],
+  // leaves out Vue's Options API, which nothing here uses, so that the sign-in is smaller
+  plugins: [vue({ features: { optionsAPI: false } }), iconPictures(), addMissingLicenses(), standInServer()],
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
   css: { postcss: { plugins: [flexGap] } },
   build: {
