@@ -61,7 +61,7 @@ export class DocumentSteps {
 
   async save(): Promise<void> {
     await this.button('保存单据').click()
-    await expect(this.page.getByText('保存成功')).toBeVisible()
+    await expect(this.page.getByText('保存成功', { exact: true })).toBeVisible()
   }
 
   async approve(): Promise<void> {
